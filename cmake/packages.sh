@@ -1,0 +1,12 @@
+#!/bin/sh
+# packages.sh [test]: installs the Debian packages of packages.txt that are missing, those marked "test" only if asked.
+cd "$(dirname "$0")/.." || exit 1
+if [ "$1" = test ]; then marked='s/^test //'; else marked='/^test /d'; fi
+missing=
+for package in $(sed -e '/^#/d' -e "$marked" packages.txt); do
+    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing="$missing $package"
+done
+[ -z "$missing" ] && exit 0
+echo "Installing:$missing"
+[ "$(id -u)" = 0 ] && as_root= || as_root=sudo
+$as_root apt-get update -q && DEBIAN_FRONTEND=noninteractive $as_root apt-get install -q -y --no-install-recommends $missing

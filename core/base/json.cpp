@@ -1,0 +1,95 @@
+#include "core/base/json.h"
+
+#include <nlohmann/json.hpp>
+#include <set>
+#include <vector>
+
+namespace aiselkwin_core::json {
+
+namespace {
+
+template <class Tree>
+std::expected<Tree, ParseError> parse_as(std::string_view text, DuplicateKeys duplicates) {
+    if (text.starts_with("\xEF\xBB\xBF"))
+        return std::unexpected(ParseError{"the text begins with a byte-order mark"});
+    std::vector<std::set<std::string>> keys;
+    auto const check = [&](int depth, typename Tree::parse_event_t event, Tree& value) {
+        if (depth > deepest_nesting) throw ParseError{"nested too deeply"};
+        if (duplicates == DuplicateKeys::last_wins) return true;
+        if (event == Tree::parse_event_t::object_start) keys.emplace_back();
+        if (event == Tree::parse_event_t::object_end) keys.pop_back();
+        if (event == Tree::parse_event_t::key) {
+            auto const& key = value.template get_ref<std::string const&>();
+            if (!keys.back().insert(key).second) throw ParseError{"the key \"" + key + "\" stands twice"};
+        }
+        return true;
+    };
+    try {
+        return Tree::parse(text, check);
+    } catch (ParseError const& error) {
+        return std::unexpected(error);
+    } catch (nlohmann::json::exception const& error) {
+        return std::unexpected(ParseError{error.what()});
+    }
+}
+
+template <class Tree> std::string write(Tree const& value, int indent) {
+    return value.dump(indent, ' ', false, Tree::error_handler_t::replace);
+}
+
+} // namespace
+
+std::expected<Json, ParseError> parse(std::string_view text, DuplicateKeys duplicates) {
+    return parse_as<Json>(text, duplicates);
+}
+
+std::expected<OrderedJson, ParseError> parse_ordered(std::string_view text, DuplicateKeys duplicates) {
+    return parse_as<OrderedJson>(text, duplicates);
+}
+
+std::string to_text(Json const& value, int indent) {
+    return write(value, indent);
+}
+
+std::string to_text(OrderedJson const& value, int indent) {
+    return write(value, indent);
+}
+
+Json const* member(Json const& object, std::string_view key) {
+    if (!object.is_object()) return nullptr;
+    auto const found = object.find(key);
+    return found == object.end() ? nullptr : &*found;
+}
+
+Json const* member(Json const* object, std::string_view key) {
+    return object ? member(*object, key) : nullptr;
+}
+
+std::optional<std::string> as_text(Json const* value) {
+    if (!value || !value->is_string()) return std::nullopt;
+    return value->get<std::string>();
+}
+
+std::optional<double> as_number(Json const* value) {
+    if (!value || !value->is_number()) return std::nullopt;
+    return value->get<double>();
+}
+
+std::optional<std::int64_t> as_integer(Json const* value) {
+    if (!value || !value->is_number_integer()) return std::nullopt;
+    if (value->is_number_unsigned() && value->get<std::uint64_t>() > INT64_MAX) return std::nullopt;
+    return value->get<std::int64_t>();
+}
+
+std::optional<std::uint64_t> as_unsigned(Json const* value) {
+    if (!value || !value->is_number_integer()) return std::nullopt;
+    if (!value->is_number_unsigned() && value->get<std::int64_t>() < 0) return std::nullopt;
+    return value->get<std::uint64_t>();
+}
+
+std::optional<bool> as_boolean(Json const* value) {
+    if (!value || !value->is_boolean()) return std::nullopt;
+    return value->get<bool>();
+}
+
+} // namespace aiselkwin_core::json

@@ -1,0 +1,41 @@
+#include "core/base/log.h"
+
+#include <atomic>
+
+namespace aiselkwin_core::log {
+
+namespace {
+
+// Threads may still log while the process leaves, so the sink is never destroyed.
+std::atomic<Sink const*> current_sink = nullptr;
+std::atomic<PanicSink const*> current_panic_sink = nullptr;
+std::atomic<Level> limit = Level::info;
+
+} // namespace
+
+void set_sink(Sink sink, Level most_detailed) {
+    limit = most_detailed;
+    current_sink = new Sink(std::move(sink));
+}
+
+bool wanted(Level level) {
+    return current_sink.load(std::memory_order_acquire) != nullptr && level <= limit.load();
+}
+
+void write(Level level, std::string_view target, std::string_view message) {
+    if (auto const* sink = current_sink.load(std::memory_order_acquire))
+        if (*sink && level <= limit.load()) (*sink)({.level = level, .target = target, .message = message});
+}
+
+void set_panic_sink(PanicSink sink) {
+    current_panic_sink = new PanicSink(std::move(sink));
+}
+
+void panic(Panic const& panic) {
+    if (auto const* sink = current_panic_sink.load(std::memory_order_acquire))
+        (*sink)(panic);
+    else
+        write(Level::error, "panic", fmt::format("thread '{}': {}", panic.thread, panic.message));
+}
+
+} // namespace aiselkwin_core::log

@@ -1,0 +1,71 @@
+#include "core/platform/files.h"
+
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <gio/gio.h>
+#include <memory>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+namespace aiselkwin_core::platform {
+
+namespace {
+
+std::expected<void, SystemError> outcome(int result) {
+    if (result != 0) return std::unexpected(SystemError{errno});
+    return {};
+}
+
+} // namespace
+
+std::expected<void, SystemError> move_no_replace(fs::path const& from, fs::path const& to) {
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return {};
+    if (errno != EINVAL) return std::unexpected(SystemError{errno});
+    // Some network file systems know no such flag; a hard link refuses an existing name just as well.
+    TRY(outcome(link(from.c_str(), to.c_str())));
+    return outcome(unlink(from.c_str()));
+}
+
+std::expected<void, SystemError> move_replacing(fs::path const& from, fs::path const& to) {
+    return outcome(rename(from.c_str(), to.c_str()));
+}
+
+std::expected<void, SystemError> flush_to_disk(fs::path const& path) {
+    Descriptor const file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file) return std::unexpected(SystemError{errno});
+    return outcome(fsync(file.get()));
+}
+
+std::expected<void, TrashError> move_to_trash(fs::path const& path) {
+    std::unique_ptr<GFile, decltype(&g_object_unref)> const file(g_file_new_for_path(path.c_str()),
+                                                                 g_object_unref);
+    GError* error = nullptr;
+    if (g_file_trash(file.get(), nullptr, &error)) return {};
+    TrashError result{error->message};
+    g_error_free(error);
+    return std::unexpected(std::move(result));
+}
+
+std::expected<std::uint64_t, SystemError> free_space(fs::path const& path) {
+    struct statvfs space {};
+    for (auto place = std::optional(path); place; place = path_parts::parent(*place)) {
+        if (statvfs(place->empty() ? "." : place->c_str(), &space) == 0)
+            return std::uint64_t(space.f_bavail) * space.f_frsize;
+        if (errno != ENOENT && errno != ENOTDIR) break;
+    }
+    return std::unexpected(SystemError{errno});
+}
+
+bool same_file(fs::path const& a, fs::path const& b) {
+    struct stat first {
+    }, second{};
+    return stat(a.c_str(), &first) == 0 && stat(b.c_str(), &second) == 0 && first.st_dev == second.st_dev &&
+           first.st_ino == second.st_ino;
+}
+
+} // namespace aiselkwin_core::platform

@@ -1,0 +1,35 @@
+#pragma once
+
+// What std::filesystem cannot promise about files: moves that never replace, contents that are on the disk
+// when a call returns, the trash, the free space.
+
+#include "core/platform/child.h"
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+
+namespace aiselkwin_core::platform {
+
+namespace fs = std::filesystem;
+
+// EEXIST when the target exists, whatever it is, also when it appears at the last moment; EXDEV across file
+// systems.
+[[nodiscard]] std::expected<void, SystemError> move_no_replace(fs::path const& from, fs::path const& to);
+[[nodiscard]] std::expected<void, SystemError> move_replacing(fs::path const& from, fs::path const& to);
+
+// Waits until the file's content, or a folder's list of names, is on the disk.
+[[nodiscard]] std::expected<void, SystemError> flush_to_disk(fs::path const& path);
+
+struct TrashError {
+    std::string detail;
+};
+[[nodiscard]] std::expected<void, TrashError> move_to_trash(fs::path const& path);
+
+// What an ordinary user may still write to the disk that holds the path; the path itself need not exist yet.
+[[nodiscard]] std::expected<std::uint64_t, SystemError> free_space(fs::path const& path);
+
+// Device and inode: two names of one file, also through links and letter case, are equal.
+[[nodiscard]] bool same_file(fs::path const& a, fs::path const& b);
+
+} // namespace aiselkwin_core::platform

@@ -1,0 +1,111 @@
+#include "core/base/thread.h"
+#include "core/process.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <sys/resource.h>
+#include <unistd.h>
+
+namespace aiselkwin_core::process {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+bool is_running(std::int64_t id) {
+    std::ifstream stat("/proc/" + std::to_string(id) + "/stat");
+    std::string number, name, state;
+    return stat >> number >> name >> state && state != "Z";
+}
+
+TEST(Process, CapturesWhatAProgramPrints) {
+    auto const run = run_program("sh", {"-c", "printf 'ok\\377'; printf noise >&2; exit 3"}, seconds(10));
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->stdout_text, "ok\uFFFD");
+    EXPECT_FALSE(run->success);
+    auto const missing = run_program("/no/such/program", {}, seconds(10));
+    ASSERT_FALSE(missing);
+    EXPECT_EQ(text_of(missing.error()), "could not start: No such file or directory");
+}
+
+TEST(Process, EndsAtTheDeadlineAndWhenCancelled) {
+    auto const late = run_program("sleep", {"60"}, milliseconds(50));
+    ASSERT_FALSE(late);
+    EXPECT_EQ(text_of(late.error()), "did not answer in time");
+    CancelFlag flag;
+    ASSERT_TRUE(start_thread("canceller", [flag]() mutable { flag.request_stop(); }));
+    // Closing its output does not end a program.
+    auto const stopped = run_captured({.program = "sh", .arguments = {"-c", "exec >&-; exec sleep 60"}},
+                                      seconds(50), flag.get_token());
+    ASSERT_FALSE(stopped);
+    EXPECT_EQ(text_of(stopped.error()), "was cancelled");
+}
+
+TEST(Child, IsEndedWithAllThatItStarted) {
+    auto child = spawn_child({.program = "sh",
+                              .arguments = {"-c", "trap '' TERM; sleep 77 & echo $!; wait"},
+                              .output = Stream::pipe});
+    ASSERT_TRUE(child);
+    std::array<std::byte, 32> buffer{};
+    auto const count = platform::read_some(child->output, buffer);
+    ASSERT_TRUE(count);
+    auto const grandchild = std::atoll(reinterpret_cast<char const*>(buffer.data()));
+    ASSERT_TRUE(is_running(grandchild));
+    child->end_and_reap();
+    while (is_running(grandchild))
+        sched_yield();
+    EXPECT_EQ(child->try_wait()->signal(), SIGKILL);
+}
+
+TEST(Child, RunsInTheBackgroundWithAChangedEnvironment) {
+    setenv("REMOVED", "1", 1);
+    auto const run = run_captured({.program = "sh",
+                                   .arguments = {"-c", "echo $(nice) $ADDED${REMOVED-none} $PWD"},
+                                   .environment = {{"ADDED", "yes"}, {"REMOVED", std::nullopt}},
+                                   .folder = "/usr",
+                                   .background = true},
+                                  seconds(10));
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->stdout_text, std::to_string(getpriority(PRIO_PROCESS, 0) + 10) + " yesnone /usr\n");
+}
+
+// Not a test: the program that the next test kills. It prints its children's ids and waits.
+TEST(Child, DISABLED_ProgramWithThreeChildren) {
+    std::vector<Child> children;
+    for (int i = 0; i < 3; ++i) {
+        auto child = spawn_child({.program = "sleep", .arguments = {"77"}, .output = Stream::null});
+        ASSERT_TRUE(child);
+        dprintf(STDERR_FILENO, "%lld\n", static_cast<long long>(child->id()));
+        children.push_back(std::move(*child));
+    }
+    pause();
+}
+
+TEST(Child, DoesNotSurviveAProgramThatIsKilled) {
+    auto program = spawn_child({.program = "/proc/self/exe",
+                                .arguments = {"--gtest_also_run_disabled_tests",
+                                              "--gtest_filter=Child.DISABLED_ProgramWithThreeChildren"},
+                                .output = Stream::null,
+                                .error = Stream::pipe});
+    ASSERT_TRUE(program);
+    std::unique_ptr<FILE, decltype(&fclose)> const lines(fdopen(dup(program->error.get()), "r"), fclose);
+    long long ids[3] = {};
+    for (auto& id : ids) {
+        ASSERT_EQ(fscanf(lines.get(), "%lld", &id), 1);
+        ASSERT_TRUE(is_running(id));
+    }
+    kill(static_cast<pid_t>(program->id()), SIGKILL); // it alone, as a crash would
+    program->wait();
+    auto const deadline = std::chrono::steady_clock::now() + seconds(1);
+    for (auto const id : ids)
+        while (is_running(id) && std::chrono::steady_clock::now() < deadline)
+            sched_yield();
+    for (auto const id : ids)
+        EXPECT_FALSE(is_running(id));
+}
+
+} // namespace
+} // namespace aiselkwin_core::process
