@@ -1,0 +1,41 @@
+#pragma once
+
+// What a worker that carries out an approved action tells its card: how far it is, what it really ran, how it
+// ended.
+
+#include "core/ffmpeg/progress.h"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+namespace aiselkwin_core::jobs {
+
+// Why an ffmpeg run failed, for the automatic second try.
+struct RunCancelled {};
+struct RunFailed {
+    std::string text;
+    std::vector<std::string> error_lines; // the end of what ffmpeg printed
+};
+using FfmpegFailure = std::variant<RunCancelled, RunFailed>;
+
+struct WorkResult {
+    enum class Outcome { done, failed } outcome;
+    std::string text; // what the card shows, in the interface language
+    std::optional<std::string> detail;
+    std::string_view kind; // "ffmpeg", "transcribe", "subtitle_edit" or "translate_subtitles"
+    std::optional<std::filesystem::path> output;
+    std::optional<FfmpegFailure> ffmpeg_failure;
+};
+
+struct Command {
+    std::vector<std::string> arguments; // raw bytes, as ffmpeg got them
+};
+
+// The result is always the last message.
+using WorkMessage = std::variant<ffmpeg::run::ProgressUpdate, Command, WorkResult>;
+
+} // namespace aiselkwin_core::jobs

@@ -1,0 +1,22 @@
+#pragma once
+
+// Small films, sounds and pictures, made by the real ffmpeg when a test first asks for them and kept until
+// the test program ends.
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace aiselkwin_tests {
+
+// Runs "ffmpeg <arguments> <name>" once for each name; the same name gives the same file again. Tests only
+// read it: copy it to change it. Ends the test program when ffmpeg fails, since nothing after it would mean
+// anything.
+std::filesystem::path media(std::string const& name, std::vector<std::string> const& arguments);
+
+// 320x180, 25 pictures a second, two seconds, H.264 with a key frame every second, a 440 Hz tone in AAC.
+std::filesystem::path small_film();
+std::filesystem::path silent_film(); // the same without its sound
+std::filesystem::path small_sound(); // two seconds of the tone, WAV, 48 kHz stereo
+
+} // namespace aiselkwin_tests
