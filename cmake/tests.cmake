@@ -24,7 +24,7 @@ endfunction()
 
 add_tests(base core/base)
 add_tests(platform core/platform)
-add_tests(core core)
+add_tests(core core core_assets)
 foreach(module ffmpeg gate providers chat jobs player media subtitles whisper net vision)
   add_tests(${module} core/${module})
 endforeach()
