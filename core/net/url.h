@@ -16,6 +16,7 @@ namespace aiselkwin_core::net {
 
 struct UrlError {
     std::string text; // "relative URL without a base"
+    bool operator==(UrlError const&) const = default;
 };
 
 // Made by parse(): every part is normalised, percent-encoded ASCII.
