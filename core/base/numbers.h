@@ -26,6 +26,12 @@ template <class Number> std::optional<Number> parse(std::string_view text, int b
     return value;
 }
 
+// The same with an optional plus before it, as programs that print signs write it.
+template <class Number> std::optional<Number> parse_signed(std::string_view text) {
+    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+    return parse<Number>(text);
+}
+
 // The shortest text that reads back as the same number, without an exponent: "0.1", "25", "0.0000001".
 std::string to_text(double value);
 // Rounded to so many digits after the point: fixed(2, 3) is "2.000".

@@ -78,6 +78,23 @@ std::string_view trim(std::string_view text) {
     return trim_end(trim_start(text));
 }
 
+std::string_view first_word(std::string_view text) {
+    text = trim_start(text);
+    std::size_t end = 0;
+    for (auto c = character_at(text, 0); c.length > 0 && !is_space(c.value); c = character_at(text, end))
+        end += c.length;
+    return text.substr(0, end);
+}
+
+std::vector<std::string_view> words(std::string_view text) {
+    std::vector<std::string_view> found;
+    for (auto word = first_word(text); !word.empty(); word = first_word(text)) {
+        found.push_back(word);
+        text.remove_prefix(static_cast<std::size_t>(word.data() + word.size() - text.data()));
+    }
+    return found;
+}
+
 std::string to_lower(std::string_view text) {
     return map_case(&icu::CaseMap::utf8ToLower, text);
 }

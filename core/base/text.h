@@ -17,6 +17,10 @@ std::string_view trim(std::string_view text);
 std::string_view trim_start(std::string_view text);
 std::string_view trim_end(std::string_view text);
 
+// What stands between White_Space: "a  b" has two words.
+std::string_view first_word(std::string_view text); // empty without one
+std::vector<std::string_view> words(std::string_view text);
+
 std::string to_lower(std::string_view text); // full lower-casing, root locale
 std::string to_upper(std::string_view text);
 std::string ascii_lower(std::string_view text);
