@@ -1,0 +1,133 @@
+#include "core/ffmpeg/locate.h"
+
+#include "core/base/channel.h"
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+#include "core/base/text.h"
+#include "core/base/thread.h"
+#include "core/paths.h"
+#include "core/process.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <fmt/format.h>
+
+namespace aiselkwin_core::ffmpeg {
+
+std::string_view role_name(ExecutableRole role) {
+    return role == ExecutableRole::Ffmpeg ? "ffmpeg" : "ffprobe";
+}
+
+std::string_view executable_name(ExecutableRole role) {
+    return role_name(role);
+}
+
+namespace locate {
+
+namespace {
+
+namespace fs = std::filesystem;
+using path_parts::display;
+
+constexpr log::Logger logger{"aiselkwin_core::ffmpeg::locate"};
+constexpr std::chrono::seconds answer_limit(5);
+
+std::vector<fs::path> candidates(FfmpegSearch const& search) {
+    std::vector<fs::path> folders;
+    auto const add = [&](fs::path const& folder) {
+        auto const is_same = [&](fs::path const& known) { return path_parts::same(known, folder); };
+        if (std::ranges::none_of(folders, is_same)) folders.push_back(folder);
+    };
+    if (search.settings_folder) add(*search.settings_folder);
+    std::ranges::for_each(search.extra_folders, add);
+    if (search.installed_folder) add(*search.installed_folder);
+    std::ranges::for_each(search.path_folders, add);
+    return folders;
+}
+
+struct Versions {
+    std::optional<std::string> ffmpeg, ffprobe;
+};
+
+// Both at the same time, so that a folder with programs that hang costs one time limit and not two.
+Versions ask_both(fs::path const& ffmpeg, fs::path const& ffprobe) {
+    auto [sender, answer] = channel<std::optional<std::string>>();
+    auto const thread = start_thread("ffmpeg-version", [sender = std::move(sender), ffmpeg] {
+        sender.send(read_version(ffmpeg, "ffmpeg", answer_limit));
+    });
+    Versions versions;
+    if (thread) {
+        versions.ffprobe = read_version(ffprobe, "ffprobe", answer_limit);
+        versions.ffmpeg = answer.receive().value_or(std::nullopt);
+        return versions;
+    }
+    logger.debug("the ffmpeg-version thread could not start ({}); asking one after the other",
+                 thread.error().detail);
+    versions.ffmpeg = read_version(ffmpeg, "ffmpeg", answer_limit);
+    if (versions.ffmpeg) versions.ffprobe = read_version(ffprobe, "ffprobe", answer_limit);
+    return versions;
+}
+
+std::optional<std::string> version_in(std::string_view output, std::string_view name) {
+    auto const lines = text::lines(output);
+    auto const prefix = fmt::format("{} version ", name);
+    if (lines.empty() || !lines.front().starts_with(prefix)) return std::nullopt;
+    auto const version = text::first_word(lines.front().substr(prefix.size()));
+    return version.empty() ? std::nullopt : std::optional(std::string(version));
+}
+
+} // namespace
+
+std::string text_of(LocateError const& error) {
+    return fmt::format("no folder held an ffmpeg and ffprobe that answer -version ({} tried)", error.tried);
+}
+
+FfmpegSearch search_folders(std::optional<fs::path> settings_folder, std::vector<fs::path> extra_folders) {
+    FfmpegSearch search{.settings_folder = std::move(settings_folder),
+                        .extra_folders = std::move(extra_folders)};
+    if (auto const data = paths::data_folder()) search.installed_folder = *data / "ffmpeg";
+    if (char const* const path = std::getenv("PATH"))
+        for (fs::path const folder : text::split(path, ':'))
+            if (folder.is_absolute()) search.path_folders.push_back(folder);
+    return search;
+}
+
+std::expected<FfmpegLocation, LocateError> find_ffmpeg(FfmpegSearch const& search) {
+    auto const folders = candidates(search);
+    for (auto const& folder : folders) {
+        auto const ffmpeg = folder / executable_name(ExecutableRole::Ffmpeg);
+        auto const ffprobe = folder / executable_name(ExecutableRole::Ffprobe);
+        std::error_code error;
+        if (!fs::is_regular_file(ffmpeg, error)) {
+            logger.debug("{} rejected: not a file", display(ffmpeg));
+            continue;
+        }
+        auto versions = ask_both(ffmpeg, ffprobe);
+        if (!versions.ffmpeg || !versions.ffprobe) continue;
+        if (versions.ffmpeg != versions.ffprobe)
+            logger.warn("{} answers {}, \"{}\" answers {}", display(ffprobe), *versions.ffprobe,
+                        display(ffmpeg), *versions.ffmpeg);
+        logger.info("ffmpeg {} found in {}", *versions.ffmpeg, display(folder));
+        return FfmpegLocation{ffmpeg, ffprobe, *std::move(versions.ffmpeg)};
+    }
+    return std::unexpected(LocateError{folders.size()});
+}
+
+std::optional<std::string> read_version(fs::path const& executable, std::string_view name,
+                                        std::chrono::steady_clock::duration limit) {
+    auto const run = process::run_program(executable, {"-version"}, limit);
+    if (!run) {
+        logger.debug("{} rejected: {}", display(executable), process::text_of(run.error()));
+        return std::nullopt;
+    }
+    if (!run->success) {
+        logger.debug("{} rejected: -version failed", display(executable));
+        return std::nullopt;
+    }
+    auto version = version_in(run->stdout_text, name);
+    if (!version) logger.debug("{} rejected: not an {} banner", display(executable), name);
+    return version;
+}
+
+} // namespace locate
+} // namespace aiselkwin_core::ffmpeg

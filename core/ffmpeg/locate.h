@@ -1,0 +1,52 @@
+#pragma once
+
+// Finds a folder whose ffmpeg and ffprobe both start and say who they are. Each call searches afresh, since
+// the user may install or remove them while the program runs; it blocks, so it belongs on a worker thread.
+
+#include <chrono>
+#include <cstddef>
+#include <expected>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace aiselkwin_core::ffmpeg {
+
+enum class ExecutableRole { Ffmpeg, Ffprobe };
+std::string_view role_name(ExecutableRole role);       // "ffprobe", in commands and messages
+std::string_view executable_name(ExecutableRole role); // its file name on this system
+
+namespace locate {
+
+// Folders in the order in which they are tried.
+struct FfmpegSearch {
+    std::optional<std::filesystem::path> settings_folder;
+    std::vector<std::filesystem::path> extra_folders;
+    std::optional<std::filesystem::path> installed_folder; // where the program's own download goes
+    std::vector<std::filesystem::path> path_folders;
+};
+
+struct FfmpegLocation {
+    std::filesystem::path ffmpeg;
+    std::filesystem::path ffprobe;
+    std::string version; // "7.1", "N-118000-g1234abcd"
+};
+
+struct LocateError {
+    std::size_t tried = 0; // folders, each counted once
+};
+std::string text_of(LocateError const& error);
+
+// The folder from the settings, the installed one and the absolute ones in PATH.
+FfmpegSearch search_folders(std::optional<std::filesystem::path> settings_folder = {},
+                            std::vector<std::filesystem::path> extra_folders = {});
+[[nodiscard]] std::expected<FfmpegLocation, LocateError> find_ffmpeg(FfmpegSearch const& search);
+
+// The version word of the banner that `-version` prints; none when this is not the program of that name.
+std::optional<std::string> read_version(std::filesystem::path const& executable, std::string_view name,
+                                        std::chrono::steady_clock::duration limit);
+
+} // namespace locate
+} // namespace aiselkwin_core::ffmpeg

@@ -1,0 +1,245 @@
+#include "core/ffmpeg/probe.h"
+
+#include "core/base/json.h"
+#include "core/base/numbers.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/locate.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <fmt/format.h>
+#include <nlohmann/json.hpp>
+
+namespace aiselkwin_core::ffmpeg::probe {
+
+namespace {
+
+namespace fs = std::filesystem;
+using json::as_text;
+using json::as_unsigned;
+using json::member;
+
+constexpr std::chrono::seconds longest_run(15);
+
+// ffprobe writes most numbers as text, "N/A" among them.
+std::optional<double> finite_number(Json const* value) {
+    auto number = json::as_number(value);
+    if (auto const text = as_text(value)) number = numbers::parse_signed<double>(*text);
+    return number && std::isfinite(*number) ? number : std::nullopt;
+}
+
+std::optional<Duration> seconds_value(Json const* value) {
+    auto const number = finite_number(value);
+    return number ? Duration::of_seconds(*number) : std::nullopt;
+}
+
+std::optional<std::uint64_t> count_value(Json const* value) {
+    if (auto const text = as_text(value)) return numbers::parse_signed<std::uint64_t>(*text);
+    return as_unsigned(value);
+}
+
+std::optional<std::int64_t> whole_degrees(Json const* value) {
+    if (auto const text = as_text(value)) return numbers::parse_signed<std::int64_t>(text::trim(*text));
+    return json::as_integer(value);
+}
+
+std::vector<Json const*> streams_of(Json const& answer) {
+    std::vector<Json const*> streams;
+    auto const list = member(answer, "streams");
+    if (!list || !list->is_array()) return streams;
+    for (auto const& stream : *list)
+        if (stream.is_object()) streams.push_back(&stream);
+    return streams;
+}
+
+Json const* video_stream(Json const& answer) {
+    auto const streams = streams_of(answer);
+    auto const found = std::ranges::find_if(streams, [](Json const* stream) {
+        return as_text(member(stream, "codec_type")) == "video" &&
+               json::as_integer(member(member(stream, "disposition"), "attached_pic")) != 1;
+    });
+    return found == streams.end() ? nullptr : *found;
+}
+
+Duration duration_of(Json const& answer) {
+    if (auto const whole = seconds_value(member(member(answer, "format"), "duration"))) return *whole;
+    Duration longest;
+    for (auto const stream : streams_of(answer))
+        longest = std::max(longest, seconds_value(member(stream, "duration")).value_or(Duration()));
+    return longest;
+}
+
+float sample_aspect_of(Json const* video) {
+    auto const ratio = as_text(member(video, "sample_aspect_ratio"));
+    auto const parts = ratio ? text::split_once(*ratio, ":") : std::nullopt;
+    if (!parts) return 1;
+    auto const across = numbers::parse_signed<float>(text::trim(parts->first));
+    auto const down = numbers::parse_signed<float>(text::trim(parts->second));
+    if (!across || !down) return 1;
+    float const aspect = *across / *down;
+    return aspect >= 0.1F && aspect <= 10 ? aspect : 1; // "0:1" means unknown
+}
+
+// Of single pictures, which ffprobe reads through its "png_pipe" and the like, it claims 25 a second.
+std::optional<double> frame_rate_of(Json const* format, Json const* video) {
+    if (as_text(member(format, "format_name")).value_or("").ends_with("_pipe")) return std::nullopt;
+    auto const ratio = as_text(member(video, "avg_frame_rate"));
+    auto const parts = ratio ? text::split_once(*ratio, "/") : std::nullopt;
+    if (!parts) return std::nullopt;
+    auto const frames = numbers::parse_signed<double>(parts->first);
+    auto const time = numbers::parse_signed<double>(parts->second);
+    if (!frames || !time) return std::nullopt;
+    double const rate = *frames / *time;
+    return std::isfinite(rate) && rate > 0 ? std::optional(rate) : std::nullopt;
+}
+
+// Newer files carry the rotation as side data, older ones as a tag.
+std::uint16_t rotation_of(Json const* video) {
+    std::optional<std::int64_t> degrees;
+    auto const side_data = member(video, "side_data_list");
+    if (side_data && side_data->is_array())
+        for (auto const& entry : *side_data)
+            if (!degrees) degrees = whole_degrees(member(entry, "rotation"));
+    if (!degrees) degrees = whole_degrees(member(member(video, "tags"), "rotate"));
+    auto const turn = (degrees.value_or(0) % 360 + 360) % 360;
+    return static_cast<std::uint16_t>((turn + 45) / 90 % 4 * 90);
+}
+
+MediaTrack track_of(Json const* stream, bool audio) {
+    auto const tags = member(stream, "tags");
+    MediaTrack track{.index = as_unsigned(member(stream, "index")).value_or(0),
+                     .codec = as_text(member(stream, "codec_name")),
+                     .language = as_text(member(tags, "language")),
+                     .title = as_text(member(tags, "title"))};
+    if (audio) {
+        track.channels = as_unsigned(member(stream, "channels"));
+        track.sample_rate = as_text(member(stream, "sample_rate"));
+    }
+    return track;
+}
+
+// The same tag may stand twice in a file, and so in the answer.
+std::expected<Json, ProbeError> parse_answer(std::string_view text) {
+    auto answer = json::parse(text, json::DuplicateKeys::last_wins);
+    if (!answer) return std::unexpected(NotJson{std::move(answer).error().detail});
+    auto const format = member(*answer, "format");
+    if (!format || !format->is_object()) return std::unexpected(NoFormat{});
+    return *std::move(answer);
+}
+
+MediaInfo info_of(Json const& answer, fs::path const& file) {
+    auto const format = member(answer, "format");
+    MediaInfo info;
+    info.path = file;
+    info.duration = duration_of(answer);
+    info.size = count_value(member(format, "size"));
+    info.bitrate = count_value(member(format, "bit_rate"));
+    if (auto const video = video_stream(answer)) {
+        info.video_codec = as_text(member(video, "codec_name"));
+        info.resolution = fmt::format("{}x{}", as_unsigned(member(video, "width")).value_or(0),
+                                      as_unsigned(member(video, "height")).value_or(0));
+        info.sample_aspect = sample_aspect_of(video);
+        info.frame_rate = frame_rate_of(format, video);
+        info.rotation = rotation_of(video);
+        info.color_space = as_text(member(video, "color_space"));
+    }
+    for (auto const stream : streams_of(answer)) {
+        auto const type = as_text(member(stream, "codec_type"));
+        if (type == "audio") info.audio_tracks.push_back(track_of(stream, true));
+        if (type == "subtitle") info.subtitle_tracks.push_back(track_of(stream, false));
+    }
+    return info;
+}
+
+// On the container's timeline, which may begin later than zero.
+std::optional<Duration> picture_end_of(Json const& answer) {
+    auto const video = video_stream(answer);
+    auto const length = finite_number(member(video, "duration"));
+    if (!length || *length <= 0) return std::nullopt;
+    double const start = finite_number(member(member(answer, "format"), "start_time")).value_or(0);
+    double const end = *length + finite_number(member(video, "start_time")).value_or(start) - start;
+    return end > 0 ? Duration::of_seconds(end) : std::nullopt;
+}
+
+} // namespace
+
+std::string text_of(ProbeError const& error) {
+    return match(
+        error, [](NotJson const& e) { return fmt::format("not ffprobe's JSON: {}", e.detail); },
+        [](NoFormat) { return std::string("no format in ffprobe's JSON"); },
+        [](DidNotAnswer const& e) {
+            return fmt::format("ffprobe did not answer: {}", process::text_of(e.reason));
+        },
+        [](Failed) { return std::string("ffprobe answered with a failure"); });
+}
+
+std::expected<std::string, ProbeError> ffprobe_json(fs::path const& ffprobe, fs::path const& file,
+                                                    CancelToken const& cancel) {
+    auto run = process::run_captured({.program = ffprobe,
+                                      .arguments = {"-v", "quiet", "-print_format", "json", "-show_format",
+                                                    "-show_streams", file.native()}},
+                                     longest_run, cancel);
+    if (!run) return std::unexpected(DidNotAnswer{std::move(run).error()});
+    if (!run->success) return std::unexpected(Failed{});
+    return std::move(run->stdout_text);
+}
+
+std::expected<MediaInfo, ProbeError> parse_media_info(std::string_view json, fs::path const& file) {
+    auto const answer = TRY(parse_answer(json));
+    return info_of(answer, file);
+}
+
+std::expected<MediaInfo, ProbeError> probe_media_info(fs::path const& ffprobe, fs::path const& file) {
+    return parse_media_info(TRY(ffprobe_json(ffprobe, file)), file);
+}
+
+std::expected<PlayerProbe, ProbeError> probe_for_player(fs::path const& ffprobe, fs::path const& file) {
+    auto const text = TRY(ffprobe_json(ffprobe, file));
+    auto const answer = TRY(parse_answer(text));
+    return PlayerProbe{info_of(answer, file), picture_end_of(answer)};
+}
+
+std::optional<Duration> probe_duration(fs::path const& ffprobe, fs::path const& file) {
+    auto const text = ffprobe_json(ffprobe, file);
+    auto const answer = text ? parse_answer(*text) : std::unexpected(text.error());
+    return answer ? seconds_value(member(video_stream(*answer), "duration")) : std::nullopt;
+}
+
+std::optional<MediaInfo> probe_with_program(fs::path const& ffprobe, fs::path const& file,
+                                            CancelToken const& cancel) {
+    auto const text = ffprobe_json(ffprobe, file, cancel);
+    if (!text) return std::nullopt;
+    auto info = parse_media_info(*text, file);
+    return info ? std::optional(*std::move(info)) : std::nullopt;
+}
+
+std::optional<bool> probe_in_folder(fs::path const& folder, fs::path const& file, CancelToken const& cancel) {
+    auto const info = probe_with_program(folder / executable_name(ExecutableRole::Ffprobe), file, cancel);
+    return info ? std::optional(info->audio_tracks.size() == 1) : std::nullopt;
+}
+
+MediaKinds media_kinds(MediaInfo const& info) {
+    constexpr std::array<std::string_view, 5> picture_codecs{"png", "bmp", "gif", "webp", "mjpeg"};
+    bool const moves = info.frame_rate || std::ranges::find(picture_codecs, info.video_codec.value_or("")) ==
+                                              picture_codecs.end();
+    return {.duration = info.duration,
+            .has_video = info.video_codec && moves,
+            .has_audio = !info.audio_tracks.empty()};
+}
+
+DisplaySize display_size(MediaInfo const& info) {
+    DisplaySize size{.kinds = media_kinds(info)};
+    auto const parts = info.resolution ? text::split_once(*info.resolution, "x") : std::nullopt;
+    if (!parts) return size;
+    auto const width = numbers::parse_signed<std::uint32_t>(parts->first);
+    auto const height = numbers::parse_signed<std::uint32_t>(parts->second);
+    if (!width || !height || *width == 0 || *height == 0) return size;
+    size.width = numbers::saturate<std::uint32_t>(std::round(double(info.sample_aspect) * *width));
+    size.height = *height;
+    if (info.rotation == 90 || info.rotation == 270) std::swap(size.width, size.height);
+    return size;
+}
+
+} // namespace aiselkwin_core::ffmpeg::probe

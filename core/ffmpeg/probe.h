@@ -1,0 +1,107 @@
+#pragma once
+
+// What a media file holds, as ffprobe tells it. Every run blocks its caller for at most 15 seconds. Nothing
+// is remembered between calls: a file may change at any time.
+
+#include "core/base/cancel.h"
+#include "core/base/duration.h"
+#include "core/process.h"
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+namespace aiselkwin_core::ffmpeg::probe {
+
+// One audio or subtitle stream.
+struct MediaTrack {
+    std::uint64_t index = 0; // among all streams of the file
+    std::optional<std::string> codec;
+    std::optional<std::string> language;
+    std::optional<std::string> title;
+    std::optional<std::uint64_t> channels;  // audio only
+    std::optional<std::string> sample_rate; // audio only, "48000"
+
+    bool operator==(MediaTrack const&) const = default;
+};
+
+// A cover picture is no video stream: a song with one has neither codec nor resolution.
+struct MediaInfo {
+    std::filesystem::path path;
+    Duration duration;                    // zero when unknown
+    std::optional<std::uint64_t> size;    // bytes
+    std::optional<std::uint64_t> bitrate; // of the whole file, bits per second
+    std::optional<std::string> video_codec;
+    std::optional<std::string> resolution; // "1920x1080" as stored, before aspect ratio and rotation
+    float sample_aspect = 1;
+    std::optional<double> frame_rate;
+    std::uint16_t rotation = 0;             // 0, 90, 180 or 270
+    std::optional<std::string> color_space; // ffprobe's name of the colour matrix: "bt709", "smpte170m"
+    std::vector<MediaTrack> audio_tracks;
+    std::vector<MediaTrack> subtitle_tracks;
+
+    bool operator==(MediaInfo const&) const = default;
+};
+
+struct NotJson {
+    std::string detail;
+};
+struct NoFormat {};
+struct DidNotAnswer {
+    process::ProcessRunError reason;
+};
+struct Failed {};
+using ProbeError = std::variant<NotJson, NoFormat, DidNotAnswer, Failed>;
+std::string text_of(ProbeError const& error); // "ffprobe answered with a failure"
+
+[[nodiscard]] std::expected<std::string, ProbeError> ffprobe_json(std::filesystem::path const& ffprobe,
+                                                                  std::filesystem::path const& file,
+                                                                  CancelToken const& cancel = {});
+[[nodiscard]] std::expected<MediaInfo, ProbeError> parse_media_info(std::string_view json,
+                                                                    std::filesystem::path const& file);
+[[nodiscard]] std::expected<MediaInfo, ProbeError> probe_media_info(std::filesystem::path const& ffprobe,
+                                                                    std::filesystem::path const& file);
+
+// The picture often ends before the sound does; the player has to know where, or it waits for a frame that
+// never comes.
+struct PlayerProbe {
+    MediaInfo info;
+    std::optional<Duration> picture_end;
+};
+[[nodiscard]] std::expected<PlayerProbe, ProbeError> probe_for_player(std::filesystem::path const& ffprobe,
+                                                                      std::filesystem::path const& file);
+
+// The length of the video stream itself; none when there is none or it does not say.
+[[nodiscard]] std::optional<Duration> probe_duration(std::filesystem::path const& ffprobe,
+                                                     std::filesystem::path const& file);
+
+// For work that may be cancelled: none on any failure, also when the token asks.
+[[nodiscard]] std::optional<MediaInfo> probe_with_program(std::filesystem::path const& ffprobe,
+                                                          std::filesystem::path const& file,
+                                                          CancelToken const& cancel);
+// Whether the file has exactly one audio track, by the ffprobe in this folder.
+[[nodiscard]] std::optional<bool> probe_in_folder(std::filesystem::path const& folder,
+                                                  std::filesystem::path const& file,
+                                                  CancelToken const& cancel);
+
+struct MediaKinds {
+    Duration duration;
+    bool has_video = false; // a still picture is no video
+    bool has_audio = false;
+};
+MediaKinds media_kinds(MediaInfo const& info);
+
+// The size at which the picture is to be shown: 0 × 0 without one.
+struct DisplaySize {
+    MediaKinds kinds;
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+};
+DisplaySize display_size(MediaInfo const& info);
+
+} // namespace aiselkwin_core::ffmpeg::probe

@@ -1,0 +1,161 @@
+#include "core/ffmpeg/probe.h"
+
+#include "core/base/thread.h"
+#include "tests/support/media.h"
+#include "tests/support/temporary_folder.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+namespace aiselkwin_core::ffmpeg::probe {
+namespace {
+
+MediaInfo read(std::string_view json) {
+    auto info = parse_media_info(json, "/a.mkv");
+    EXPECT_TRUE(info) << json;
+    return info.value_or(MediaInfo{});
+}
+
+MediaInfo read_video(std::string_view fields) {
+    return read(fmt::format(R"({{"format": {{}}, "streams": [{{"codec_type": "video", {}}}]}})", fields));
+}
+
+TEST(Probe, SaysWhyAnAnswerIsNone) {
+    for (auto const text : {"[]", "{}", R"({"format": "mp4"})"}) {
+        auto const info = parse_media_info(text, "a");
+        ASSERT_FALSE(info) << text;
+        EXPECT_EQ(text_of(info.error()), "no format in ffprobe's JSON") << text;
+    }
+    auto const broken = parse_media_info("{\"format\"", "a");
+    ASSERT_FALSE(broken);
+    EXPECT_TRUE(text_of(broken.error()).starts_with("not ffprobe's JSON: "));
+}
+
+TEST(Probe, ReadsTheFormat) {
+    struct {
+        char const* json;
+        Duration duration;
+        std::optional<std::uint64_t> size;
+    } const cases[] = {
+        {R"({"format": {"duration": "10.000000", "size": "1234"}})", seconds(10), 1234},
+        {R"({"format": {"duration": 10, "size": 1234}})", seconds(10), 1234},
+        {R"({"format": {"duration": "N/A", "size": "-5"}, "streams": [{"duration": "12.5"}, 7, {"duration": "13.0"}]})",
+         seconds(13),
+         {}},
+        {R"({"format": {"duration": "-1"}, "streams": "none"})", {}, {}},
+        {R"({"format": {"duration": "1e30"}})", {}, {}},
+    };
+    for (auto const& c : cases) {
+        auto const info = read(c.json);
+        EXPECT_EQ(info.duration, c.duration) << c.json;
+        EXPECT_EQ(info.size, c.size) << c.json;
+    }
+}
+
+TEST(Probe, ReadsThePictureAsItIsShown) {
+    struct {
+        char const* fields;
+        std::uint32_t width, height;
+    } const cases[] = {
+        {R"("width": 1440, "height": 1080, "sample_aspect_ratio": "4:3")", 1920, 1080},
+        {R"("width": 1440, "height": 1080, "sample_aspect_ratio": "0:1")", 1440, 1080},
+        {R"("width": 1440, "height": 1080, "sample_aspect_ratio": "1:0")", 1440, 1080},
+        {R"("width": 1440, "height": 1080, "sample_aspect_ratio": "1:100")", 1440, 1080},
+        {R"("width": 1920, "height": 1080, "side_data_list": [{}, {"rotation": -90}, {"rotation": 0}])", 1080,
+         1920},
+        {R"("width": 1920, "height": 1080, "side_data_list": [], "tags": {"rotate": "90"})", 1080, 1920},
+        {R"("width": 1920, "height": 1080, "tags": {"rotate": 90.0})", 1920, 1080},
+        {R"("width": "wide")", 0, 0},
+    };
+    for (auto const& c : cases) {
+        auto const size = display_size(read_video(c.fields));
+        EXPECT_EQ(size.width, c.width) << c.fields;
+        EXPECT_EQ(size.height, c.height) << c.fields;
+    }
+}
+
+TEST(Probe, TurnsByTheNearestQuarter) {
+    struct {
+        std::int64_t degrees;
+        int rotation;
+    } const cases[] = {{44, 0}, {45, 90}, {315, 0}, {-90, 270}, {-180, 180}, {INT64_MIN, 0}};
+    for (auto const& c : cases)
+        EXPECT_EQ(read_video(fmt::format(R"("tags": {{"rotate": "{}"}})", c.degrees)).rotation, c.rotation)
+            << c.degrees;
+}
+
+TEST(Probe, DescribesRealFiles) {
+    auto const film = probe_for_player("ffprobe", aiselkwin_tests::small_film());
+    ASSERT_TRUE(film) << text_of(film.error());
+    EXPECT_EQ(film->info.path, aiselkwin_tests::small_film());
+    EXPECT_EQ(film->info.size, std::filesystem::file_size(aiselkwin_tests::small_film()));
+    EXPECT_GT(film->info.bitrate, 1000U);
+    EXPECT_EQ(film->info.video_codec, "h264");
+    EXPECT_EQ(film->info.resolution, "320x180");
+    EXPECT_EQ(film->info.frame_rate, 25);
+    EXPECT_EQ(film->picture_end, seconds(2));
+    ASSERT_EQ(film->info.audio_tracks.size(), 1U);
+    EXPECT_EQ(film->info.audio_tracks.front().codec, "aac");
+    EXPECT_TRUE(film->info.audio_tracks.front().sample_rate);
+    EXPECT_TRUE(film->info.audio_tracks.front().channels);
+    EXPECT_EQ(probe_duration("ffprobe", aiselkwin_tests::small_film()), seconds(2));
+    EXPECT_EQ(probe_in_folder("/usr/bin", aiselkwin_tests::small_film(), {}), true);
+    EXPECT_EQ(probe_in_folder("/usr/bin", aiselkwin_tests::silent_film(), {}), false);
+}
+
+// The colour matrix is what the player needs to show the right red; the cover of a song is no film.
+TEST(Probe, TellsFilmsFromPicturesAndSongs) {
+    auto const test_picture = [](std::vector<std::string> more) {
+        more.insert(more.begin(), {"-f", "lavfi", "-i", "testsrc=d=0.2:s=64x48"});
+        return more;
+    };
+    auto const picture = aiselkwin_tests::media("still.png", test_picture({"-frames:v", "1"}));
+    auto const photo = aiselkwin_tests::media("photo.jpg", test_picture({"-frames:v", "1"}));
+    auto const animation = aiselkwin_tests::media("moving.gif", test_picture({}));
+    auto const film = aiselkwin_tests::media(
+        "matrix.mp4", test_picture({"-pix_fmt", "yuv420p", "-colorspace", "smpte170m"}));
+    auto const song =
+        aiselkwin_tests::media("cover.mp3", {"-i", aiselkwin_tests::small_sound(), "-i", picture, "-map", "0",
+                                             "-map", "1", "-c:v", "copy", "-disposition:v", "attached_pic"});
+    struct {
+        std::filesystem::path file;
+        bool video, audio;
+    } const cases[] = {{picture, false, false},
+                       {photo, false, false},
+                       {animation, true, false},
+                       {film, true, false},
+                       {song, false, true}};
+    for (auto const& c : cases) {
+        auto const info = probe_media_info("ffprobe", c.file);
+        ASSERT_TRUE(info) << c.file;
+        EXPECT_EQ(media_kinds(*info).has_video, c.video) << c.file;
+        EXPECT_EQ(media_kinds(*info).has_audio, c.audio) << c.file;
+        EXPECT_EQ(info->resolution.has_value(), c.file != song) << c.file;
+        if (c.file == film) {
+            EXPECT_EQ(info->color_space, "smpte170m");
+        }
+    }
+}
+
+TEST(Probe, FailsWithAReasonAndStopsWhenCancelled) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const text = folder.file("notes.txt", "no film");
+    auto const refused = probe_media_info("ffprobe", text);
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(text_of(refused.error()), "ffprobe answered with a failure");
+    auto const missing = probe_media_info(folder.path() / "ffprobe", text);
+    ASSERT_FALSE(missing);
+    EXPECT_EQ(text_of(missing.error()), "ffprobe did not answer: could not start: No such file or directory");
+    EXPECT_FALSE(probe_in_folder(folder.path(), text, {}));
+
+    auto const hanging = folder.file("ffprobe", "#!/bin/sh\nexec sleep 60\n");
+    std::filesystem::permissions(hanging, std::filesystem::perms::owner_all);
+    CancelFlag flag;
+    auto const begun = std::chrono::steady_clock::now();
+    ASSERT_TRUE(start_thread("canceller", [flag]() mutable { flag.request_stop(); }));
+    EXPECT_FALSE(probe_with_program(hanging, text, flag.get_token()));
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10));
+}
+
+} // namespace
+} // namespace aiselkwin_core::ffmpeg::probe
