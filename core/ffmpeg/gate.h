@@ -71,6 +71,14 @@ struct PreparedCommand {
                                                                     std::span<Duration const> seek_points,
                                                                     catalog::Catalog const& catalogue);
 
+// Options with their values, as the allow-list of output options pairs them. The views last as long as the
+// list.
+struct WrittenOption {
+    std::string_view name; // with its stream specifier: "-c:v"
+    std::optional<std::string_view> value;
+};
+std::vector<WrittenOption> pair_output_options(std::span<std::string const> arguments);
+
 // Whether the value of an "-i" means the loaded video.
 bool names_loaded_video(std::filesystem::path const& video, std::string_view text);
 

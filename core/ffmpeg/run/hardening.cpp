@@ -1,0 +1,187 @@
+#include "core/ffmpeg/run/hardening.h"
+
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/allow/options.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace aiselkwin_core::ffmpeg::run {
+
+namespace {
+
+// Demuxers that read one plain file. Those that open further files or addresses on their own (playlists,
+// concat lists, manifests) are missing on purpose.
+constexpr char file_demuxers[] =
+    "mov,matroska,avi,mpegts,mpeg,flv,asf,mxf,rm,dv,nut,mp3,wav,flac,ogg,aac,ac3,eac3,srt,"
+    "ass,webvtt,gif,image2,png_pipe,jpeg_pipe,bmp_pipe,webp_pipe,gif_pipe";
+
+using Arguments = std::vector<std::string>;
+
+void append(Arguments& arguments, std::span<std::string const> more) {
+    arguments.insert(arguments.end(), more.begin(), more.end());
+}
+
+void append_confined_input(Arguments& arguments, char const* demuxers, std::span<std::string const> options,
+                           std::string const& source) {
+    append(arguments,
+           std::array<std::string, 4>{"-protocol_whitelist", "file", "-format_whitelist", demuxers});
+    append(arguments, options);
+    append(arguments, std::array<std::string, 2>{"-i", source});
+}
+
+void append_extra_input(Arguments& arguments, gate::ExtraInput const& extra) {
+    append(arguments, extra.options);
+    match(
+        extra.source,
+        [&](gate::Generator const& generator) {
+            append_confined_input(arguments, "lavfi", {}, generator.text);
+        },
+        [&](gate::InputFile const& file) {
+            if (file.still_picture)
+                append(arguments, std::array<std::string, 4>{"-f", "image2", "-pattern_type", "none"});
+            append_confined_input(arguments, file_demuxers, {}, file.path.native());
+        });
+}
+
+// Only the file name may hold a number pattern; a '%' in a folder's name stands for itself.
+std::string numbered_output(std::filesystem::path const& output) {
+    auto const folder = path_parts::parent(output);
+    auto const name = path_parts::file_name(output);
+    if (!folder || !name) return output.native();
+    return (std::filesystem::path(text::replace_all(folder->native(), "%", "%%")) / *name).native();
+}
+
+void append_output(Arguments& arguments, gate::PreparedCommand const& command,
+                   std::filesystem::path const& output) {
+    std::string const muxer(command.format.muxer);
+    switch (command.output_kind) {
+    case gate::OutputKind::Single:
+        append(arguments, std::array<std::string, 3>{"-f", muxer, output.native()});
+        break;
+    case gate::OutputKind::PictureSeries:
+        append(arguments, std::array<std::string, 3>{"-f", "image2", numbered_output(output)});
+        break;
+    case gate::OutputKind::Parts:
+        append(arguments, std::array<std::string, 5>{"-f", "segment", "-segment_format", muxer,
+                                                     numbered_output(output)});
+        break;
+    }
+}
+
+struct Taken {
+    bool video = false;
+    bool audio = false;
+    bool other = false; // streams named by number, program or the like
+};
+
+// What the "-map" options take of the loaded video.
+Taken mapped_streams(std::span<gate::WrittenOption const> options) {
+    std::vector<std::string_view> maps;
+    for (auto const& option : options)
+        if (option.name == "-map" && option.value) maps.push_back(*option.value);
+    bool const only_exclusions = std::ranges::all_of(maps, [](auto map) { return map.starts_with('-'); });
+    Taken taken{.video = only_exclusions, .audio = only_exclusions};
+    for (auto map : maps) {
+        bool const takes = !map.starts_with('-');
+        if (!takes) map.remove_prefix(1);
+        if (map.starts_with('[')) continue;
+        if (map.ends_with('?')) map.remove_suffix(1);
+        auto const parts = text::split(map, ':');
+        if (parts[0] != "0") continue;
+        auto const type = parts.size() > 1 ? parts[1] : "";
+        bool const all = parts.size() == 1;
+        if (all || type == "v" || type == "V") taken.video = takes;
+        if (all || type == "a") taken.audio = takes;
+        bool const known =
+            all || type == "v" || type == "V" || type == "a" || type == "s" || type == "d" || type == "t";
+        if (!known && takes) taken.other = true;
+    }
+    return taken;
+}
+
+struct Copied {
+    bool video = false;
+    bool audio = false;
+};
+
+Copied copied_streams(std::span<gate::WrittenOption const> options) {
+    Copied copied;
+    for (auto const& option : options) {
+        if (!option.value) continue;
+        bool const copy = *option.value == "copy";
+        auto const name = allow::options::base_name(option.name);
+        if (name == "-vcodec") copied.video = copy;
+        if (name == "-acodec") copied.audio = copy;
+        if (name != "-c" && name != "-codec") continue;
+        auto const specifier = text::split(option.name, ':');
+        auto const type = specifier.size() > 1 ? specifier[1] : "";
+        if (specifier.size() == 1 || type == "v" || type == "V") copied.video = copy;
+        if (specifier.size() == 1 || type == "a") copied.audio = copy;
+    }
+    return copied;
+}
+
+// Copying only the picture or only the sound out of a container that does not describe its streams makes
+// ffmpeg stop reading too early to know them; a second output that copies everything to nowhere keeps it
+// reading.
+bool needs_null_copy(std::span<gate::WrittenOption const> options) {
+    auto taken = mapped_streams(options);
+    auto const has = [&](std::string_view name) {
+        return std::ranges::find(options, name, &gate::WrittenOption::name) != options.end();
+    };
+    taken.video &= !has("-vn");
+    taken.audio &= !has("-an");
+    auto const copied = copied_streams(options);
+    if (taken.video && taken.audio) return false;
+    if (taken.video) return copied.video;
+    if (taken.audio) return copied.audio;
+    return taken.other && (copied.video || copied.audio);
+}
+
+} // namespace
+
+std::array<std::string, 8> map_args(std::uint32_t input) {
+    return {"-map", fmt::format("{}:u", input),  "-map", fmt::format("-{}:s", input),
+            "-map", fmt::format("-{}:d", input), "-map", fmt::format("-{}:t", input)};
+}
+
+bool wants_usable_map(std::filesystem::path const& path) {
+    constexpr std::string_view self_describing[] = {"mkv", "mp4", "m4v", "mov", "mk3d", "webm"};
+    auto const extension = path_parts::extension(path);
+    return !extension ||
+           std::ranges::find(self_describing, text::ascii_lower(*extension)) == std::end(self_describing);
+}
+
+std::vector<std::string> null_copy_output(std::span<std::string const> range) {
+    Arguments arguments;
+    append(arguments, map_args(0));
+    append(arguments, range);
+    append(arguments, std::array<std::string, 5>{"-c", "copy", "-f", "null", "-"});
+    return arguments;
+}
+
+std::vector<std::string> harden_args(gate::PreparedCommand const& command,
+                                     std::filesystem::path const& output) {
+    Arguments arguments;
+    append_confined_input(arguments, file_demuxers, command.input_options, command.input.native());
+    for (auto const& extra : command.extra_inputs)
+        append_extra_input(arguments, extra);
+    append(arguments, command.output_options);
+    append_output(arguments, command, output);
+
+    auto const options = gate::pair_output_options(command.output_options);
+    if (!wants_usable_map(command.input) || !needs_null_copy(options)) return arguments;
+    Arguments range;
+    for (auto const& [name, value] : options) {
+        if (name != "-t" && name != "-ss" && name != "-to") continue;
+        range.emplace_back(name);
+        if (value) range.emplace_back(*value);
+    }
+    append(arguments, null_copy_output(range));
+    return arguments;
+}
+
+} // namespace aiselkwin_core::ffmpeg::run
