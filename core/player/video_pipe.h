@@ -1,0 +1,63 @@
+#pragma once
+
+// Turns a film into raw pictures of one size and rate, from a position to the end, by one ffmpeg child. At
+// most four pictures wait for their consumer; one that stops taking them stops the decoder. A pipe never
+// seeks: a new position is a new pipe.
+
+#include "core/base/channel.h"
+#include "core/base/duration.h"
+#include "core/player/video_frame.h"
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace aiselkwin_core::player {
+
+struct VideoPipeRequest {
+    std::filesystem::path ffmpeg;
+    std::filesystem::path source;
+    std::optional<std::uint32_t> overlay_subtitle; // a subtitle stream of pictures, burnt in
+    Duration start;
+    FrameRate frame_rate;
+    std::uint64_t tag = 0; // copied into every picture
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    ColourMatrix matrix = ColourMatrix::bt709; // the film's
+};
+
+struct VideoPipeError {
+    std::string detail; // "no yuv420p picture of 641x360 pixels"
+};
+
+class VideoPipe {
+public:
+    // Returns once ffmpeg runs, which takes about a millisecond. Pictures of planes need an even width and
+    // height.
+    [[nodiscard]] static std::expected<VideoPipe, VideoPipeError> start(VideoPipeRequest request,
+                                                                        PictureFormat format);
+    VideoPipe(VideoPipe&&) noexcept;
+    VideoPipe& operator=(VideoPipe&&) noexcept;
+    ~VideoPipe(); // ends ffmpeg and waits until it is gone
+
+    // Closed after the last picture; only then is the failure settled.
+    [[nodiscard]] Receiver<VideoFrame>& frames();
+    [[nodiscard]] std::optional<std::string> failure_text() const;
+
+private:
+    struct Running;
+    explicit VideoPipe(std::unique_ptr<Running> running);
+    std::unique_ptr<Running> running_;
+};
+
+namespace video_pipe {
+
+std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format);
+
+} // namespace video_pipe
+
+} // namespace aiselkwin_core::player
