@@ -59,20 +59,20 @@ std::string now() {
 bool target_enabled(log::Level level, std::string_view target) {
     auto const library = target.substr(0, target.find("::"));
     bool const ours = library == "AiSelkwin" || library == "aiselkwin_core";
-    return level <= (ours ? log::Level::debug : log::Level::info);
+    return level <= (ours ? log::Level::Debug : log::Level::Info);
 }
 
 std::string_view name_of(log::Level level) {
     switch (level) {
-    case log::Level::error:
+    case log::Level::Error:
         return "ERROR";
-    case log::Level::warn:
+    case log::Level::Warn:
         return "WARN";
-    case log::Level::info:
+    case log::Level::Info:
         return "INFO";
-    case log::Level::debug:
+    case log::Level::Debug:
         return "DEBUG";
-    case log::Level::trace:
+    case log::Level::Trace:
         break;
     }
     return "TRACE";
@@ -177,7 +177,7 @@ void init_log_file(std::string_view version) {
                                       system_name, architecture, getpid()));
     log::set_panic_sink([](log::Panic const& panic) { write_panic(panic.thread, panic.message, ""); });
     previous_terminate = std::set_terminate(log_and_terminate);
-    log::set_sink([](log::Event const& event) { the_log->log(event); }, log::Level::debug);
+    log::set_sink([](log::Event const& event) { the_log->log(event); }, log::Level::Debug);
 }
 
 } // namespace aiselkwin_core::logging

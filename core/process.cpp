@@ -48,8 +48,8 @@ std::string text_of(ProcessRunError const& error) {
 std::expected<CapturedRun, ProcessRunError> run_captured(Command command, Clock::duration timeout,
                                                          CancelToken const& cancel) {
     auto const deadline = Clock::now() + timeout;
-    command.output = Stream::pipe;
-    command.error = Stream::null;
+    command.output = Stream::Pipe;
+    command.error = Stream::Null;
     auto child = spawn_child(command);
     if (!child) return std::unexpected(Spawn{child.error()});
 
@@ -65,7 +65,7 @@ std::expected<CapturedRun, ProcessRunError> run_captured(Command command, Clock:
         auto text = output.receive_until(deadline, cancel);
         if (!text) {
             child->end_and_reap();
-            if (text.error() == Nothing::yet) return std::unexpected(TimedOut{});
+            if (text.error() == Nothing::Yet) return std::unexpected(TimedOut{});
             return std::unexpected(Reader{"the output reader ended without a buffer"});
         }
         if (auto const ending = child->wait_until(deadline, cancel))

@@ -5,7 +5,7 @@
 // channel that the window polls once per frame.
 //
 //   auto task = runtime::spawn_cancellable("update-check", window.wake(), [](CancelToken const& token) { ...
-//   }); auto answer = task->result.try_receive(); // Nothing::closed: cancelled, or ended by an exception
+//   }); auto answer = task->result.try_receive(); // Nothing::Closed: cancelled, or ended by an exception
 
 #include "core/base/cancel.h"
 #include "core/base/channel.h"

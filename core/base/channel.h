@@ -6,7 +6,7 @@
 //
 //   auto [sender, receiver] = channel<Answer>(wake);      // a window's: every value, and the closing, wakes
 //   it auto answer = receiver.try_receive(); if (answer) show(*answer); else if (answer.error() ==
-//   Nothing::closed) give_up();
+//   Nothing::Closed) give_up();
 
 #include "core/base/cancel.h"
 #include "core/base/wake.h"
@@ -23,8 +23,8 @@
 
 namespace aiselkwin_core {
 
-enum class Nothing { yet, closed };
-enum class Sent { yes, full, receiver_gone };
+enum class Nothing { Yet, Closed };
+enum class Sent { Yes, Full, ReceiverGone };
 
 namespace detail {
 
@@ -71,17 +71,17 @@ public:
         return true;
     }
 
-    // Never waits; the value is taken only when the answer is Sent::yes.
+    // Never waits; the value is taken only when the answer is Sent::Yes.
     Sent try_send(T& value) const {
-        if (!state_) return Sent::receiver_gone;
+        if (!state_) return Sent::ReceiverGone;
         {
             std::lock_guard const lock(state_->mutex);
-            if (!state_->receiver_here) return Sent::receiver_gone;
-            if (!has_room()) return Sent::full;
+            if (!state_->receiver_here) return Sent::ReceiverGone;
+            if (!has_room()) return Sent::Full;
             state_->values.push_back(std::move(value));
         }
         announce();
-        return Sent::yes;
+        return Sent::Yes;
     }
 
     [[nodiscard]] bool receiver_gone() const {
@@ -128,7 +128,7 @@ public:
     ~Receiver() { leave(); }
 
     [[nodiscard]] std::expected<T, Nothing> try_receive() {
-        if (!state_) return std::unexpected(Nothing::closed);
+        if (!state_) return std::unexpected(Nothing::Closed);
         std::unique_lock lock(state_->mutex);
         return take(lock);
     }
@@ -145,7 +145,7 @@ public:
 
     [[nodiscard]] std::expected<T, Nothing> receive_until(std::chrono::steady_clock::time_point deadline,
                                                           CancelToken const& token = {}) {
-        if (!state_) return std::unexpected(Nothing::closed);
+        if (!state_) return std::unexpected(Nothing::Closed);
         std::unique_lock lock(state_->mutex);
         state_->changed.wait_until(lock, token, deadline, [&] { return ready(); });
         if (!ready()) throw_if_cancelled(token);
@@ -162,7 +162,7 @@ private:
     bool ready() const { return !state_->values.empty() || state_->senders == 0; }
     std::expected<T, Nothing> take(std::unique_lock<std::mutex>& lock) {
         if (state_->values.empty())
-            return std::unexpected(state_->senders == 0 ? Nothing::closed : Nothing::yet);
+            return std::unexpected(state_->senders == 0 ? Nothing::Closed : Nothing::Yet);
         std::expected<T, Nothing> value(std::in_place, std::move(state_->values.front()));
         state_->values.pop_front();
         lock.unlock();

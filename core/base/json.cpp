@@ -15,7 +15,7 @@ std::expected<Tree, ParseError> parse_as(std::string_view text, DuplicateKeys du
     std::vector<std::set<std::string>> keys;
     auto const check = [&](int depth, typename Tree::parse_event_t event, Tree& value) {
         if (depth > deepest_nesting) throw ParseError{"nested too deeply"};
-        if (duplicates == DuplicateKeys::last_wins) return true;
+        if (duplicates == DuplicateKeys::LastWins) return true;
         if (event == Tree::parse_event_t::object_start) keys.emplace_back();
         if (event == Tree::parse_event_t::object_end) keys.pop_back();
         if (event == Tree::parse_event_t::key) {

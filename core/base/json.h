@@ -22,13 +22,13 @@ struct ParseError {
     std::string detail;
 };
 
-enum class DuplicateKeys { refused, last_wins };
+enum class DuplicateKeys { Refused, LastWins };
 constexpr int deepest_nesting = 128;
 
 [[nodiscard]] std::expected<Json, ParseError> parse(std::string_view text,
-                                                    DuplicateKeys duplicates = DuplicateKeys::refused);
+                                                    DuplicateKeys duplicates = DuplicateKeys::Refused);
 [[nodiscard]] std::expected<OrderedJson, ParseError>
-parse_ordered(std::string_view text, DuplicateKeys duplicates = DuplicateKeys::refused);
+parse_ordered(std::string_view text, DuplicateKeys duplicates = DuplicateKeys::Refused);
 
 // Compact, or with so many spaces for each level. Invalid UTF-8 becomes replacement characters.
 std::string to_text(Json const& value, int indent = -1);

@@ -9,7 +9,7 @@ namespace {
 // Threads may still log while the process leaves, so the sink is never destroyed.
 std::atomic<Sink const*> current_sink = nullptr;
 std::atomic<PanicSink const*> current_panic_sink = nullptr;
-std::atomic<Level> limit = Level::info;
+std::atomic<Level> limit = Level::Info;
 
 } // namespace
 
@@ -35,7 +35,7 @@ void panic(Panic const& panic) {
     if (auto const* sink = current_panic_sink.load(std::memory_order_acquire))
         (*sink)(panic);
     else
-        write(Level::error, "panic", fmt::format("thread '{}': {}", panic.thread, panic.message));
+        write(Level::Error, "panic", fmt::format("thread '{}': {}", panic.thread, panic.message));
 }
 
 } // namespace aiselkwin_core::log

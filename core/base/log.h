@@ -9,7 +9,7 @@
 
 namespace aiselkwin_core::log {
 
-enum class Level { error, warn, info, debug, trace };
+enum class Level { Error, Warn, Info, Debug, Trace };
 
 struct Event {
     Level level;
@@ -42,19 +42,19 @@ public:
     constexpr explicit Logger(std::string_view target) : target_(target) {}
 
     template <class... Args> void error(fmt::format_string<Args...> text, Args&&... args) const {
-        speak(Level::error, text, args...);
+        speak(Level::Error, text, args...);
     }
     template <class... Args> void warn(fmt::format_string<Args...> text, Args&&... args) const {
-        speak(Level::warn, text, args...);
+        speak(Level::Warn, text, args...);
     }
     template <class... Args> void info(fmt::format_string<Args...> text, Args&&... args) const {
-        speak(Level::info, text, args...);
+        speak(Level::Info, text, args...);
     }
     template <class... Args> void debug(fmt::format_string<Args...> text, Args&&... args) const {
-        speak(Level::debug, text, args...);
+        speak(Level::Debug, text, args...);
     }
     template <class... Args> void trace(fmt::format_string<Args...> text, Args&&... args) const {
-        speak(Level::trace, text, args...);
+        speak(Level::Trace, text, args...);
     }
 
 private:

@@ -122,7 +122,7 @@ MediaTrack track_of(Json const* stream, bool audio) {
 
 // The same tag may stand twice in a file, and so in the answer.
 std::expected<Json, ProbeError> parse_answer(std::string_view text) {
-    auto answer = json::parse(text, json::DuplicateKeys::last_wins);
+    auto answer = json::parse(text, json::DuplicateKeys::LastWins);
     if (!answer) return std::unexpected(NotJson{std::move(answer).error().detail});
     auto const format = member(*answer, "format");
     if (!format || !format->is_object()) return std::unexpected(NoFormat{});

@@ -23,7 +23,7 @@ struct RunFailed {
 using FfmpegFailure = std::variant<RunCancelled, RunFailed>;
 
 struct WorkResult {
-    enum class Outcome { done, failed } outcome;
+    enum class Outcome { Done, Failed } outcome;
     std::string text; // what the card shows, in the interface language
     std::optional<std::string> detail;
     std::string_view kind; // "ffmpeg", "transcribe", "subtitle_edit" or "translate_subtitles"

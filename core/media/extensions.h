@@ -11,7 +11,7 @@
 
 namespace aiselkwin_core::media {
 
-enum class MediaKind : std::uint8_t { video, audio, subtitle, image };
+enum class MediaKind : std::uint8_t { Video, Audio, Subtitle, Image };
 
 } // namespace aiselkwin_core::media
 

@@ -157,8 +157,8 @@ std::expected<Child, SystemError> start(Command const& command) {
     Descriptor ours[3], theirs[3];
     Stream const wanted[3] = {command.input, command.output, command.error};
     for (int i = 0; i < 3; ++i) {
-        prepared.streams[i] = wanted[i] == Stream::inherit ? i : null.get();
-        if (wanted[i] != Stream::pipe) continue;
+        prepared.streams[i] = wanted[i] == Stream::Inherit ? i : null.get();
+        if (wanted[i] != Stream::Pipe) continue;
         int ends[2];
         if (pipe2(ends, O_CLOEXEC) != 0) return std::unexpected(SystemError{errno});
         ours[i] = Descriptor(ends[i == 0 ? 1 : 0]);

@@ -43,16 +43,16 @@ struct SystemError {
     [[nodiscard]] std::string text() const; // "No such file or directory"
 };
 
-enum class Stream { null, inherit, pipe };
+enum class Stream { Null, Inherit, Pipe };
 
 struct Command {
     std::filesystem::path program; // a bare name is looked up in PATH
     std::vector<std::string> arguments;
     std::map<std::string, std::optional<std::string>> environment; // changes; none removes a variable
     std::filesystem::path folder;                                  // empty: the program's own
-    Stream input = Stream::null;
-    Stream output = Stream::inherit;
-    Stream error = Stream::inherit;
+    Stream input = Stream::Null;
+    Stream output = Stream::Inherit;
+    Stream error = Stream::Inherit;
     bool background = false;       // runs below normal priority
     bool outlives_program = false; // in a session of its own, not ended with the program
 };

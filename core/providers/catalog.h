@@ -10,10 +10,10 @@
 
 namespace aiselkwin_core::providers {
 
-enum class AddressKind : std::uint8_t { fixed, local_server, custom };
-enum class KeyNeed : std::uint8_t { not_needed, required, optional };
-enum class WireKind : std::uint8_t { open_ai_compatible, anthropic, gemini, ollama };
-enum class AuthKind : std::uint8_t { none, bearer, bearer_if_set, anthropic_key, google_key };
+enum class AddressKind : std::uint8_t { Fixed, LocalServer, Custom };
+enum class KeyNeed : std::uint8_t { NotNeeded, Required, Optional };
+enum class WireKind : std::uint8_t { OpenAiCompatible, Anthropic, Gemini, Ollama };
+enum class AuthKind : std::uint8_t { None, Bearer, BearerIfSet, AnthropicKey, GoogleKey };
 
 struct ProviderEntry {
     std::optional<unsigned> legacy_index; // the number under which the older desktop edition stored it

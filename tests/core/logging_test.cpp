@@ -46,8 +46,8 @@ TEST(LogFile, MovesAsideAtItsLimit) {
     auto logger = logging::FileLogger::open(folder.path());
     ASSERT_TRUE(logger);
     EXPECT_EQ(fs::file_size(current), limit - 1);
-    logger->log({.level = log::Level::info, .target = "t", .message = "first of the next file"});
-    logger->log({.level = log::Level::info, .target = "t", .message = "second"});
+    logger->log({.level = log::Level::Info, .target = "t", .message = "first of the next file"});
+    logger->log({.level = log::Level::Info, .target = "t", .message = "second"});
     EXPECT_THAT(read_file(current), HasSubstr("first of the next file\n"));
     EXPECT_THAT(read_file(current), HasSubstr("second\n"));
     EXPECT_EQ(fs::file_size(folder.path() / "AiSelkwin.1.log"), limit - 1);
@@ -66,7 +66,7 @@ TEST(LogFile, GoesOnInTheOldFileWhenItCannotMove) {
     for (int number = 1; number <= 4; ++number)
         folder.file("AiSelkwin." + std::to_string(number) + ".log/in the way");
     auto const logger = logging::FileLogger::open(folder.path());
-    logger->log({.level = log::Level::info, .target = "t", .message = "still here"});
+    logger->log({.level = log::Level::Info, .target = "t", .message = "still here"});
     EXPECT_GT(fs::file_size(folder.path() / "AiSelkwin.log"), limit);
 }
 

@@ -10,11 +10,11 @@ namespace {
 
 TEST(Channel, TellsNothingYetFromClosed) {
     auto [sender, receiver] = channel<int>();
-    EXPECT_EQ(receiver.try_receive().error(), Nothing::yet);
+    EXPECT_EQ(receiver.try_receive().error(), Nothing::Yet);
     sender.send(7);
     sender.close();
     EXPECT_EQ(receiver.try_receive(), 7);
-    EXPECT_EQ(receiver.try_receive().error(), Nothing::closed);
+    EXPECT_EQ(receiver.try_receive().error(), Nothing::Closed);
     EXPECT_EQ(receiver.receive(), std::nullopt);
 }
 
@@ -37,7 +37,7 @@ TEST(Channel, ASenderThatWaitsForRoomIsFreedWhenTheReceiverGoes) {
     ASSERT_TRUE(start_thread("blocked", [sender = std::move(sender), answer = std::move(answer)] {
         answer.send(sender.send(2));
     }));
-    EXPECT_EQ(answered.receive_for(std::chrono::milliseconds(20)).error(), Nothing::yet);
+    EXPECT_EQ(answered.receive_for(std::chrono::milliseconds(20)).error(), Nothing::Yet);
     { auto const gone = std::move(receiver); }
     EXPECT_EQ(answered.receive(), false);
 }

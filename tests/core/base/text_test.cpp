@@ -89,7 +89,7 @@ TEST(Json, IsStrict) {
     EXPECT_FALSE(json::parse("\xEF\xBB\xBF{}"));
     EXPECT_FALSE(json::parse(R"({"a":1,"b":{"a":2},"a":3})"));
     EXPECT_TRUE(json::parse(R"({"a":1,"b":{"a":2}})"));
-    EXPECT_TRUE(json::parse(R"({"a":1,"a":3})", json::DuplicateKeys::last_wins));
+    EXPECT_TRUE(json::parse(R"({"a":1,"a":3})", json::DuplicateKeys::LastWins));
     EXPECT_FALSE(json::parse(std::string(200, '[') + std::string(200, ']')));
     EXPECT_EQ(json::to_text(Json("a\xFF")), "\"a\uFFFD\"");
     auto const value = json::parse(R"({"whole":30,"half":30.0,"large":18446744073709551615})");

@@ -13,18 +13,18 @@ TEST(Extensions, TellTheKindFromTheName) {
         char const* name;
         std::optional<MediaKind> kind;
     } const cases[] = {
-        {"Clip.MP4", MediaKind::video},
-        {"clip.mp4.srt", MediaKind::subtitle},
+        {"Clip.MP4", MediaKind::Video},
+        {"clip.mp4.srt", MediaKind::Subtitle},
         {"clip", {}},
         {"clip.", {}},
         {".mp4", {}},
-        {"README.txt", MediaKind::subtitle},
+        {"README.txt", MediaKind::Subtitle},
         {"movie.nut", {}},
-        {"movie.nutria", MediaKind::video},
+        {"movie.nutria", MediaKind::Video},
     };
     for (auto const& c : cases)
         EXPECT_EQ(extensions::kind_of_extension(c.name), c.kind) << c.name;
-    EXPECT_EQ(extensions::lookup_row(".mp4")->kind, MediaKind::video);
+    EXPECT_EQ(extensions::lookup_row(".mp4")->kind, MediaKind::Video);
     EXPECT_FALSE(extensions::lookup_row("README.txt")->companion);
 }
 
@@ -73,7 +73,7 @@ TEST(Tables, AreLookedUpByName) {
     EXPECT_EQ(whisper::find_model(" LARGE-V3 ")->file, "ggml-large-v3.bin");
     EXPECT_EQ(whisper::find_model("ggml-BASE.bin")->name, "base");
     EXPECT_EQ(whisper::find_model("huge"), nullptr);
-    EXPECT_EQ(providers::catalog::entry_by_id("gemini")->wire, providers::WireKind::gemini);
+    EXPECT_EQ(providers::catalog::entry_by_id("gemini")->wire, providers::WireKind::Gemini);
     EXPECT_EQ(providers::catalog::entry_by_id("OpenAI"), nullptr);
 }
 

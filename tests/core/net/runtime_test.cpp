@@ -33,7 +33,7 @@ TEST(CancellableTask, ReleasesWhatItOwnsBeforeItsChannelCloses) {
         });
         ASSERT_TRUE(task);
         task->cancel.request_stop();
-        EXPECT_EQ(task->result.receive_for(seconds(10)).error(), Nothing::closed);
+        EXPECT_EQ(task->result.receive_for(seconds(10)).error(), Nothing::Closed);
         EXPECT_EQ(owned.use_count(), 1);
     }
 }

@@ -47,7 +47,7 @@ TEST(Process, EndsAtTheDeadlineAndWhenCancelled) {
 TEST(Child, IsEndedWithAllThatItStarted) {
     auto child = spawn_child({.program = "sh",
                               .arguments = {"-c", "trap '' TERM; sleep 77 & echo $!; wait"},
-                              .output = Stream::pipe});
+                              .output = Stream::Pipe});
     ASSERT_TRUE(child);
     std::array<std::byte, 32> buffer{};
     auto const count = platform::read_some(child->output, buffer);
@@ -76,7 +76,7 @@ TEST(Child, RunsInTheBackgroundWithAChangedEnvironment) {
 TEST(Child, DISABLED_ProgramWithThreeChildren) {
     std::vector<Child> children;
     for (int i = 0; i < 3; ++i) {
-        auto child = spawn_child({.program = "sleep", .arguments = {"77"}, .output = Stream::null});
+        auto child = spawn_child({.program = "sleep", .arguments = {"77"}, .output = Stream::Null});
         ASSERT_TRUE(child);
         dprintf(STDERR_FILENO, "%lld\n", static_cast<long long>(child->id()));
         children.push_back(std::move(*child));
@@ -88,8 +88,8 @@ TEST(Child, DoesNotSurviveAProgramThatIsKilled) {
     auto program = spawn_child({.program = "/proc/self/exe",
                                 .arguments = {"--gtest_also_run_disabled_tests",
                                               "--gtest_filter=Child.DISABLED_ProgramWithThreeChildren"},
-                                .output = Stream::null,
-                                .error = Stream::pipe});
+                                .output = Stream::Null,
+                                .error = Stream::Pipe});
     ASSERT_TRUE(program);
     std::unique_ptr<FILE, decltype(&fclose)> const lines(fdopen(dup(program->error.get()), "r"), fclose);
     long long ids[3] = {};

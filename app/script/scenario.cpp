@@ -1,0 +1,38 @@
+#include "app/script/scenario.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <ranges>
+
+namespace AiSelkwin::script {
+
+namespace {
+
+constexpr ScenarioEntry table[] = {
+    {Scenario::Smoke, "smoke", false},        {Scenario::VideoOpen, "video-open", true},
+    {Scenario::Playing, "playing", true},     {Scenario::Playing10s, "playing-10s", true},
+    {Scenario::Subtitles, "subtitles", true},
+};
+
+} // namespace
+
+std::span<ScenarioEntry const> scenarios() {
+    return table;
+}
+
+ScenarioEntry const* scenario_by_name(std::string_view name) {
+    auto const* const found = std::ranges::find(table, name, &ScenarioEntry::name);
+    return found == std::end(table) ? nullptr : found;
+}
+
+ScenarioEntry const& entry_of(Scenario scenario) {
+    return *std::ranges::find(table, scenario, &ScenarioEntry::scenario);
+}
+
+std::string unknown_scenario_message(std::string_view name) {
+    return fmt::format("unknown scenario « {} », known scenarios: {}", name,
+                       fmt::join(std::views::transform(table, &ScenarioEntry::name), ", "));
+}
+
+} // namespace AiSelkwin::script
