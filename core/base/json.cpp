@@ -9,18 +9,25 @@ namespace aiselkwin_core::json {
 namespace {
 
 template <class Tree>
-std::expected<Tree, ParseError> parse_as(std::string_view text, DuplicateKeys duplicates) {
+std::expected<Tree, ParseError> parse_as(std::string_view text, AllowsRepeat const& allows_repeat) {
     if (text.starts_with("\xEF\xBB\xBF"))
         return std::unexpected(ParseError{"the text begins with a byte-order mark"});
-    std::vector<std::set<std::string>> keys;
+    std::vector<std::set<std::string>> seen; // for each open object
+    std::vector<std::string> keys;           // the latest of each
     auto const check = [&](int depth, typename Tree::parse_event_t event, Tree& value) {
         if (depth > deepest_nesting) throw ParseError{"nested too deeply"};
-        if (duplicates == DuplicateKeys::LastWins) return true;
-        if (event == Tree::parse_event_t::object_start) keys.emplace_back();
-        if (event == Tree::parse_event_t::object_end) keys.pop_back();
+        if (event == Tree::parse_event_t::object_start) {
+            seen.emplace_back();
+            keys.emplace_back();
+        }
+        if (event == Tree::parse_event_t::object_end) {
+            seen.pop_back();
+            keys.pop_back();
+        }
         if (event == Tree::parse_event_t::key) {
-            auto const& key = value.template get_ref<std::string const&>();
-            if (!keys.back().insert(key).second) throw ParseError{"the key \"" + key + "\" stands twice"};
+            keys.back() = value.template get_ref<std::string const&>();
+            if (!seen.back().insert(keys.back()).second && !allows_repeat(keys))
+                throw ParseError{"the key \"" + keys.back() + "\" stands twice"};
         }
         return true;
     };
@@ -33,6 +40,10 @@ std::expected<Tree, ParseError> parse_as(std::string_view text, DuplicateKeys du
     }
 }
 
+AllowsRepeat rule(DuplicateKeys duplicates) {
+    return [duplicates](auto) { return duplicates == DuplicateKeys::last_wins; };
+}
+
 template <class Tree> std::string write(Tree const& value, int indent) {
     return value.dump(indent, ' ', false, Tree::error_handler_t::replace);
 }
@@ -40,11 +51,15 @@ template <class Tree> std::string write(Tree const& value, int indent) {
 } // namespace
 
 std::expected<Json, ParseError> parse(std::string_view text, DuplicateKeys duplicates) {
-    return parse_as<Json>(text, duplicates);
+    return parse_as<Json>(text, rule(duplicates));
 }
 
 std::expected<OrderedJson, ParseError> parse_ordered(std::string_view text, DuplicateKeys duplicates) {
-    return parse_as<OrderedJson>(text, duplicates);
+    return parse_as<OrderedJson>(text, rule(duplicates));
+}
+
+std::expected<Json, ParseError> parse(std::string_view text, AllowsRepeat const& allows) {
+    return parse_as<Json>(text, allows);
 }
 
 std::string to_text(Json const& value, int indent) {

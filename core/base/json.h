@@ -6,8 +6,10 @@
 
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -29,6 +31,11 @@ constexpr int deepest_nesting = 128;
                                                     DuplicateKeys duplicates = DuplicateKeys::Refused);
 [[nodiscard]] std::expected<OrderedJson, ParseError>
 parse_ordered(std::string_view text, DuplicateKeys duplicates = DuplicateKeys::Refused);
+
+// For records that are strict about their own keys only. Asked about a key that its object already holds: the
+// keys that lead to it, from the outermost object's to the repeated one.
+using AllowsRepeat = std::function<bool(std::span<std::string const> keys)>;
+[[nodiscard]] std::expected<Json, ParseError> parse(std::string_view text, AllowsRepeat const& allows);
 
 // Compact, or with so many spaces for each level. Invalid UTF-8 becomes replacement characters.
 std::string to_text(Json const& value, int indent = -1);

@@ -1,12 +1,21 @@
 #include "core/base/log.h"
 
 #include <atomic>
+#include <deque>
+#include <mutex>
 
 namespace aiselkwin_core::log {
 
 namespace {
 
-// Threads may still log while the process leaves, so the sink is never destroyed.
+// Threads may still log while a sink is replaced and while the process leaves, so none is ever destroyed.
+template <class Kept> Kept const* keep(Kept sink) {
+    static std::mutex mutex;
+    static auto& all = *new std::deque<Kept>;
+    std::lock_guard const lock(mutex);
+    return &all.emplace_back(std::move(sink));
+}
+
 std::atomic<Sink const*> current_sink = nullptr;
 std::atomic<PanicSink const*> current_panic_sink = nullptr;
 std::atomic<Level> limit = Level::Info;
@@ -15,7 +24,7 @@ std::atomic<Level> limit = Level::Info;
 
 void set_sink(Sink sink, Level most_detailed) {
     limit = most_detailed;
-    current_sink = new Sink(std::move(sink));
+    current_sink = keep(std::move(sink));
 }
 
 bool wanted(Level level) {
@@ -28,7 +37,7 @@ void write(Level level, std::string_view target, std::string_view message) {
 }
 
 void set_panic_sink(PanicSink sink) {
-    current_panic_sink = new PanicSink(std::move(sink));
+    current_panic_sink = keep(std::move(sink));
 }
 
 void panic(Panic const& panic) {

@@ -56,6 +56,9 @@ std::string with_replacements(std::string_view bytes); // each invalid sequence 
 std::u16string to_utf16(std::string_view text);
 std::string from_utf16(std::u16string_view text);
 
+// As some editors write it at the start of a file.
+std::string_view without_byte_order_mark(std::string_view text);
+
 std::vector<std::string_view> split(std::string_view text, char separator); // "a,,b" gives three
 std::vector<std::string_view>
 lines(std::string_view text); // without their line feeds, a CR before one left out
