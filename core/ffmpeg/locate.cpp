@@ -22,6 +22,21 @@ std::string_view executable_name(ExecutableRole role) {
     return role_name(role);
 }
 
+std::optional<BinaryKey> binary_key(std::filesystem::path const& executable) {
+    std::error_code error;
+    auto const size = std::filesystem::file_size(executable, error);
+    if (error) return std::nullopt;
+    auto const time = std::filesystem::last_write_time(executable, error);
+    if (error) return std::nullopt;
+    auto const since_1970 = std::chrono::duration_cast<std::chrono::nanoseconds>(
+        std::chrono::file_clock::to_sys(time).time_since_epoch());
+    if (since_1970.count() < 0) return std::nullopt;
+    auto path = std::filesystem::canonical(executable, error);
+    return BinaryKey{.path = error ? executable : std::move(path),
+                     .size = size,
+                     .modified = static_cast<std::uint64_t>(since_1970.count())};
+}
+
 namespace locate {
 
 namespace {

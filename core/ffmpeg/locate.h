@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <expected>
 #include <filesystem>
 #include <optional>
@@ -17,6 +18,17 @@ namespace aiselkwin_core::ffmpeg {
 enum class ExecutableRole { Ffmpeg, Ffprobe };
 std::string_view role_name(ExecutableRole role);       // "ffprobe", in commands and messages
 std::string_view executable_name(ExecutableRole role); // its file name on this system
+
+// Tells one build of an executable from the next: what was learnt of it holds as long as this stays equal.
+struct BinaryKey {
+    std::filesystem::path path; // all links resolved
+    std::uint64_t size = 0;
+    std::uint64_t modified = 0; // nanoseconds since 1970
+
+    bool operator==(BinaryKey const&) const = default;
+};
+// None when the file cannot be read or its time lies before 1970.
+std::optional<BinaryKey> binary_key(std::filesystem::path const& executable);
 
 namespace locate {
 
