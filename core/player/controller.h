@@ -7,8 +7,8 @@
 // It starts and stops the sound itself. The picture feed belongs to the view, which knows the size to decode,
 // so each command answers with what that feed has to do. A frame of the window then goes:
 //
-//   while (controller.wants_picture())               // offer what the feed has, without waiting
-//       if (auto frame = next()) controller.push_frame(*frame); else break;
+//   while (controller.wants_picture())               // take what the feed has, without waiting
+//       if (auto frame = next()) controller.push_frame(std::move(*frame)); else break;
 //   if (controller.tick(now)) upload(*controller.shown());
 //   if (feed_is_over && controller.picture_ended()) feed.reset();
 
@@ -47,9 +47,6 @@ struct PlayerMedia {
     bool has_picture = true;
 };
 
-// ffprobe's average as the fraction it stands for: 23.976 is 24000/1001. 25/1 when it makes no sense.
-FrameRate exact_frame_rate(std::optional<double> average);
-
 // What a command means for the picture feed.
 struct KeepPictures {};
 struct StopPictures {};
@@ -59,13 +56,6 @@ struct StartPictures { // in place of any running feed
 };
 using PictureOrder = std::variant<KeepPictures, StopPictures, StartPictures>;
 
-enum class Offer {
-    queued,
-    stale,   // dropped: of an older seek
-    refused, // dropped: the media has ended, so stop the feed
-    full     // left with the caller, who offers it again in a later frame
-};
-
 class PlayerController {
 public:
     using Instant = std::chrono::steady_clock::time_point;
@@ -74,8 +64,8 @@ public:
     // above the highest one of those before it, whose last pictures may still be on their way.
     explicit PlayerController(PlayerMedia media, std::optional<SoundLink> sound = {},
                               std::uint64_t generation_floor = 0);
-    PlayerController(PlayerController&&) noexcept = default;
-    PlayerController& operator=(PlayerController&&) noexcept = default;
+    PlayerController(PlayerController const&) = delete;
+    PlayerController& operator=(PlayerController const&) = delete;
     ~PlayerController();
 
     // Commands.
@@ -89,9 +79,10 @@ public:
     [[nodiscard]] PictureOrder attach_sound(SoundLink link); // a device that opened late, or again
 
     // Once in each frame of the window.
+    // While playing, until four pictures wait; while paused, until the first one of the position is there.
     [[nodiscard]] bool wants_picture() const;
-    Offer push_frame(VideoFrame& frame);
-    bool tick(Instant now); // true: another picture is on screen
+    void push_frame(VideoFrame frame); // dropped when it is of an older seek, or not wanted
+    bool tick(Instant now);            // true: another picture is on screen
     // The feed has delivered its last picture, and none waits. True: stop the feed. False: ask again in the
     // next frame.
     bool picture_ended();
@@ -111,23 +102,21 @@ public:
 private:
     using Frame = std::shared_ptr<VideoFrame const>;
 
-    std::uint64_t reset(std::uint64_t generation_floor);
-    void restart_audio(Duration position);
-    void drop_audio();
-    PictureOrder go_to(Duration target);
-    void freeze();
+    void restart_audio();
+    PictureOrder go_to(Duration target, bool resume);
+    void begin_generation();
     void run();
+    void freeze();
     void leave_seek();
     void end_playback();
     bool finish();
-    Duration sample_step(Instant now);
+    Duration follow_samples(Instant now);
     bool choose_picture();
-    void watch_standstill(Instant now, Duration step);
+    void watch_standstill(Instant now, bool moved);
     void tell_sound();
-    [[nodiscard]] Duration unlimited_position() const;
-    [[nodiscard]] bool audio_over() const;
-    [[nodiscard]] bool near_end() const;
-    [[nodiscard]] bool sound_can_lead() const;
+    [[nodiscard]] Duration running_position() const;
+    [[nodiscard]] Duration frame_duration() const;
+    [[nodiscard]] bool nothing_left() const;
     [[nodiscard]] bool shows_current() const { return shown_ && shown_->tag == generation_; }
 
     PlayerMedia media_;
@@ -146,7 +135,7 @@ private:
     std::optional<Duration> running_since_;
     Duration base_;
     bool follows_samples_ = false;
-    Duration last_sound_;
+    Duration last_sound_; // the position of the samples at the last tick
     std::optional<Instant> last_tick_;
     std::optional<Instant> stalled_since_;    // the samples stand still and no more will come
     std::optional<Instant> standstill_since_; // the whole clock stands still after the last picture

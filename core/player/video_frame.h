@@ -54,6 +54,13 @@ struct VideoFrame {
 
 namespace video_frame {
 
+// ffprobe's average as the fraction that it stands for: 23.976 is 24000/1001. 25/1 when it makes no sense.
+FrameRate exact_rate(std::optional<double> average);
+
+// Pictures are counted from 0. A position belongs to the nearest one.
+Duration start_of(std::uint64_t number, FrameRate rate);
+std::uint64_t number_at(Duration position, FrameRate rate);
+
 // From ffprobe's name for the matrix ("smpte170m") or, when the film does not say, from the height at which
 // it is stored.
 ColourMatrix matrix_of(std::optional<std::string_view> color_space, std::uint32_t stored_height);

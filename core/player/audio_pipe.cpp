@@ -1,0 +1,194 @@
+#include "core/player/audio_pipe.h"
+
+#include "core/base/json.h"
+#include "core/base/numbers.h"
+#include "core/ffmpeg/run/hardening.h"
+#include "core/player/pipe_run.h"
+
+#include <array>
+#include <cmath>
+#include <cstring>
+
+namespace aiselkwin_core::player {
+
+namespace {
+
+constexpr log::Logger logger{"aiselkwin_core::player::audio_pipe"};
+constexpr std::size_t ring_samples = sound_rate; // half a second of stereo
+constexpr std::chrono::milliseconds wait_for_room(5);
+
+std::vector<std::string> build_command(AudioPipeRequest const& request, bool starts_late) {
+    std::vector<std::string> arguments{"-nostdin", "-hide_banner", "-loglevel", "error"};
+    auto const append = [&arguments](auto const& more) {
+        arguments.insert(arguments.end(), std::begin(more), std::end(more));
+    };
+    using Texts = std::initializer_list<std::string>;
+    if (!request.start.is_zero()) append(Texts{"-ss", pipe_run::seconds_text(request.start)});
+    // Without a known beginning, ffmpeg itself fills what is missing before the first sample.
+    append(Texts{"-i", request.source.native(), "-vn", "-sn", "-map",
+                 fmt::format("0:a:{}?", request.audio_stream), "-af",
+                 starts_late ? "aresample=async=1" : "aresample=async=1:first_pts=0", "-ac", "2", "-ar",
+                 std::to_string(sound_rate), "-f", "f32le", "pipe:1"});
+    if (ffmpeg::run::wants_usable_map(request.source)) append(ffmpeg::run::null_copy_output({}));
+    return arguments;
+}
+
+} // namespace
+
+struct AudioPipe::Shared {
+    pipe_run::FailureText failure;
+    std::atomic<bool> delivered = false;
+    std::atomic<bool> over = false;
+};
+
+namespace {
+
+// The ring's only writer.
+class RingWriter {
+public:
+    RingWriter(SampleRing& ring, std::atomic<bool>& delivered, CancelToken const& stop)
+        : ring_(ring), delivered_(delivered), stop_(stop) {}
+
+    void write(std::span<float const> samples) {
+        while (!samples.empty()) {
+            throw_if_cancelled(stop_);
+            auto const count = ring_.write(samples);
+            samples = samples.subspan(count);
+            if (count > 0)
+                delivered_ = true;
+            else
+                sleep_for(wait_for_room, stop_);
+        }
+    }
+
+    void write_silence(std::uint64_t frames) {
+        constexpr std::array<float, 2048> silence{};
+        for (auto samples = frames * 2; samples > 0;) {
+            auto const count = std::min<std::uint64_t>(samples, silence.size());
+            write(std::span(silence).first(count));
+            samples -= count;
+        }
+    }
+
+private:
+    SampleRing& ring_;
+    std::atomic<bool>& delivered_;
+    CancelToken const& stop_;
+};
+
+std::expected<void, process::SystemError> read_samples(platform::Descriptor const& from, RingWriter& writer) {
+    alignas(float) std::array<std::byte, 16384> buffer;
+    std::array<float, buffer.size() / sizeof(float)> samples;
+    constexpr std::size_t frame = 2 * sizeof(float);
+    std::size_t kept = 0; // the beginning of a frame whose rest is still to come
+    for (;;) {
+        auto const count = platform::read_some(from, std::span(buffer).subspan(kept));
+        if (!count) return std::unexpected(count.error());
+        if (*count == 0) return {};
+        auto const there = kept + *count;
+        kept = there % frame;
+        std::memcpy(samples.data(), buffer.data(), there - kept);
+        writer.write(std::span(samples).first((there - kept) / sizeof(float)));
+        std::memmove(buffer.data(), buffer.data() + there - kept, kept);
+    }
+}
+
+} // namespace
+
+std::expected<AudioPipe::Started, ThreadError> AudioPipe::start(AudioPipeRequest request) {
+    AudioPipe pipe(std::make_shared<Shared>());
+    SoundFeed feed{.generation = request.generation,
+                   .ring = std::make_shared<SampleRing>(ring_samples),
+                   .start = request.start};
+    auto const thread = start_thread("audio-pipe", [request = std::move(request), ring = feed.ring,
+                                                    shared = pipe.shared_, stop = pipe.stop_.get_token()] {
+        std::optional<std::uint64_t> silence;
+        if (request.start.is_zero())
+            silence = audio_pipe::probe_audio(request.ffmpeg, request.source, request.audio_stream,
+                                              sound_rate, stop);
+        throw_if_cancelled(stop);
+        auto child = process::spawn_child(
+            pipe_run::command(request.ffmpeg, build_command(request, silence.has_value())));
+        std::optional<std::string> failed;
+        if (child)
+            failed = pipe_run::read_to_end(
+                std::move(*child), "sound",
+                [&](platform::Descriptor const& output) {
+                    RingWriter writer(*ring, shared->delivered, stop);
+                    writer.write_silence(silence.value_or(0));
+                    return read_samples(output, writer);
+                },
+                stop);
+        else
+            failed = fmt::format("ffmpeg could not start: {}", child.error().text());
+        if (failed) shared->failure.report(logger, "audio", std::move(*failed));
+        shared->over = true;
+    });
+    if (!thread) return std::unexpected(thread.error());
+    return Started{.pipe = std::move(pipe), .feed = std::move(feed)};
+}
+
+AudioPipe& AudioPipe::operator=(AudioPipe&& other) noexcept {
+    std::swap(shared_, other.shared_);
+    std::swap(stop_, other.stop_);
+    return *this;
+}
+
+AudioPipe::~AudioPipe() {
+    stop_.request_stop();
+}
+
+std::optional<std::string> AudioPipe::failure_text() const {
+    return shared_->failure.get();
+}
+
+bool AudioPipe::over() const {
+    return shared_->over;
+}
+
+bool AudioPipe::delivered_nothing() const {
+    return !shared_->delivered;
+}
+
+namespace audio_pipe {
+
+namespace {
+
+// ffmpeg's build may have a suffix, which its ffprobe shares.
+std::filesystem::path ffprobe_beside(std::filesystem::path const& ffmpeg) {
+    auto const name = ffmpeg.filename().native();
+    return ffmpeg.parent_path() / (name.starts_with("ffmpeg") ? "ffprobe" + name.substr(6) : "ffprobe");
+}
+
+// A number, or a text that holds one; `fallback` when there is neither.
+std::optional<double> start_time(Json const* holder, std::optional<double> fallback) {
+    auto const* const value = json::member(holder, "start_time");
+    if (!value) return fallback;
+    if (auto const text = json::as_text(value)) return numbers::parse<double>(*text);
+    return json::as_number(value);
+}
+
+} // namespace
+
+std::optional<std::uint64_t> probe_audio(std::filesystem::path const& ffmpeg,
+                                         std::filesystem::path const& source, std::uint32_t audio_stream,
+                                         std::uint32_t rate, CancelToken const& cancel) {
+    auto const run = process::run_captured(
+        {.program = ffprobe_beside(ffmpeg),
+         .arguments = {"-v", "error", "-select_streams", fmt::format("a:{}", audio_stream), "-show_entries",
+                       "format=start_time:stream=start_time", "-print_format", "json", source.native()}},
+        std::chrono::seconds(5), cancel);
+    if (!run || !run->success) return std::nullopt;
+    auto const answer = json::parse(run->stdout_text);
+    if (!answer) return std::nullopt;
+    auto const* const streams = json::member(*answer, "streams");
+    if (!streams || !streams->is_array() || streams->empty()) return std::nullopt;
+    auto const stream = start_time(&streams->front(), std::nullopt);
+    auto const file = start_time(json::member(*answer, "format"), 0);
+    if (!stream || !file || !std::isfinite(*stream - *file)) return std::nullopt;
+    return numbers::saturate<std::uint64_t>(std::round(std::max(*stream - *file, 0.0) * rate));
+}
+
+} // namespace audio_pipe
+
+} // namespace aiselkwin_core::player

@@ -1,0 +1,80 @@
+#include "core/player/video_frame.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace aiselkwin_core::player {
+
+PixelBuffer::PixelBuffer(std::size_t size)
+    : bytes_(std::make_unique_for_overwrite<std::byte[]>(size)), size_(size) {}
+
+namespace video_frame {
+
+FrameRate exact_rate(std::optional<double> average) {
+    if (!average || !(*average > 0 && *average < 1000)) return {};
+    auto const whole = std::round(*average);
+    bool const is_whole = std::abs(*average - whole) < 0.01;
+    auto const numerator = static_cast<std::uint32_t>(is_whole ? whole : std::round(*average * 1001));
+    if (numerator == 0) return {};
+    return {.numerator = numerator, .denominator = is_whole ? 1u : 1001u};
+}
+
+Duration start_of(std::uint64_t number, FrameRate rate) {
+    if (number > std::numeric_limits<std::uint64_t>::max() / rate.denominator) return Duration::longest();
+    auto const ticks = number * rate.denominator;
+    return {ticks / rate.numerator,
+            static_cast<std::uint32_t>(ticks % rate.numerator * 1'000'000'000 / rate.numerator)};
+}
+
+std::uint64_t number_at(Duration position, FrameRate rate) {
+    constexpr auto largest = std::numeric_limits<std::uint64_t>::max();
+    if (position.whole_seconds() > largest / rate.numerator) return largest;
+    // Whole seconds first: what is left then fits, and nothing is lost to rounding.
+    auto const ticks = position.whole_seconds() * rate.numerator;
+    auto const second = std::uint64_t(rate.denominator) * 1'000'000'000;
+    auto const rest = ticks % rate.denominator * 1'000'000'000 +
+                      std::uint64_t(position.subsecond_nanoseconds()) * rate.numerator + second / 2;
+    return ticks / rate.denominator + rest / second;
+}
+
+ColourMatrix matrix_of(std::optional<std::string_view> color_space, std::uint32_t stored_height) {
+    // RGB films are converted with the older matrix by default.
+    constexpr std::string_view older[] = {"smpte170m", "bt470bg", "fcc", "gbr"};
+    constexpr std::string_view newer[] = {"bt709", "smpte240m", "bt2020nc", "bt2020c"};
+    if (color_space && std::ranges::count(older, *color_space) > 0) return ColourMatrix::bt601;
+    if (color_space && std::ranges::count(newer, *color_space) > 0) return ColourMatrix::bt709;
+    return stored_height >= 720 ? ColourMatrix::bt709 : ColourMatrix::bt601;
+}
+
+std::optional<std::array<Plane, 3>> planes_of(VideoFrame const& frame) {
+    auto const bytes = frame.pixels.bytes();
+    auto const luma = std::size_t(frame.width) * frame.height;
+    auto const chroma = luma / 4;
+    if (frame.format != PictureFormat::yuv420p || bytes.size() != luma + 2 * chroma) return std::nullopt;
+    auto const width = frame.width / 2;
+    auto const height = frame.height / 2;
+    return std::array<Plane, 3>{Plane{bytes.first(luma), frame.width, frame.height},
+                                Plane{bytes.subspan(luma, chroma), width, height},
+                                Plane{bytes.last(chroma), width, height}};
+}
+
+ColourRows colour_rows(ColourMatrix matrix) {
+    // Brightness reaches from 16 to 235 of 255; the colour planes are centred on 128.
+    constexpr float gain = 255.0f / 219;
+    constexpr float black = gain * 16 / 255;
+    constexpr float centre = 128.0f / 255;
+    struct Factors {
+        float red, green_of_blue, green_of_red, blue;
+    };
+    auto const f = matrix == ColourMatrix::bt709 ? Factors{1.792741f, -0.213249f, -0.532909f, 2.112402f}
+                                                 : Factors{1.596027f, -0.391762f, -0.812968f, 2.017232f};
+    auto const row = [](float of_blue, float of_red) {
+        return std::array<float, 4>{gain, of_blue, of_red, -black - centre * (of_blue + of_red)};
+    };
+    return {row(0, f.red), row(f.green_of_blue, f.green_of_red), row(f.blue, 0)};
+}
+
+} // namespace video_frame
+
+} // namespace aiselkwin_core::player

@@ -1,0 +1,181 @@
+#include "core/player/video_pipe.h"
+
+#include "core/base/result.h"
+#include "core/base/thread.h"
+#include "core/ffmpeg/run/hardening.h"
+#include "core/player/pipe_run.h"
+
+#include <algorithm>
+
+namespace aiselkwin_core::player {
+
+namespace {
+
+constexpr log::Logger logger{"aiselkwin_core::player::video_pipe"};
+constexpr std::size_t waiting_pictures = 4;
+
+std::string_view name_of(PictureFormat format) {
+    return format == PictureFormat::rgba ? "rgba" : "yuv420p";
+}
+
+// None when there is no such picture.
+std::optional<std::size_t> bytes_of(PictureFormat format, std::uint32_t width, std::uint32_t height) {
+    auto const points = std::uint64_t(width) * height;
+    if (points == 0 || points >= std::uint64_t(1) << 62) return std::nullopt;
+    if (format == PictureFormat::rgba) return points * 4;
+    if (width % 2 != 0 || height % 2 != 0) return std::nullopt;
+    return points + points / 2;
+}
+
+// False at the end of the stream, also when it comes in the middle of a picture.
+std::expected<bool, process::SystemError> fill(std::span<std::byte> buffer,
+                                               platform::Descriptor const& from) {
+    while (!buffer.empty()) {
+        auto const count = TRY(platform::read_some(from, buffer));
+        if (count == 0) return false;
+        buffer = buffer.subspan(count);
+    }
+    return true;
+}
+
+std::expected<void, process::SystemError> read_pictures(platform::Descriptor const& from, std::size_t size,
+                                                        VideoPipeRequest const& request, PictureFormat format,
+                                                        Sender<VideoFrame> const& frames,
+                                                        CancelToken const& stop) {
+    for (std::uint64_t number = 0;; ++number) {
+        PixelBuffer pixels(size);
+        if (!TRY(fill(pixels.bytes(), from))) return {};
+        if (!frames.send({.pixels = std::move(pixels),
+                          .format = format,
+                          .matrix = request.matrix,
+                          .width = request.width,
+                          .height = request.height,
+                          .pts = request.start + video_frame::start_of(number, request.frame_rate),
+                          .tag = request.tag},
+                         stop))
+            throw Cancelled{};
+    }
+}
+
+} // namespace
+
+struct VideoPipe::Running {
+    Receiver<VideoFrame> frames;
+    std::shared_ptr<pipe_run::FailureText> failure = std::make_shared<pipe_run::FailureText>();
+    CancelFlag stop;
+    Thread thread;
+
+    ~Running() {
+        stop.request_stop();
+        thread.join();
+    }
+};
+
+VideoPipe::VideoPipe(std::unique_ptr<Running> running) : running_(std::move(running)) {}
+VideoPipe::VideoPipe(VideoPipe&&) noexcept = default;
+VideoPipe& VideoPipe::operator=(VideoPipe&&) noexcept = default;
+VideoPipe::~VideoPipe() = default;
+
+Receiver<VideoFrame>& VideoPipe::frames() {
+    return running_->frames;
+}
+
+std::optional<std::string> VideoPipe::failure_text() const {
+    return running_->failure->get();
+}
+
+std::expected<VideoPipe, VideoPipeError> VideoPipe::start(VideoPipeRequest request, PictureFormat format) {
+    auto const size = bytes_of(format, request.width, request.height);
+    if (!size || request.frame_rate.numerator == 0)
+        return std::unexpected(VideoPipeError{
+            fmt::format("no {} picture of {}x{} pixels", name_of(format), request.width, request.height)});
+    auto child =
+        process::spawn_child(pipe_run::command(request.ffmpeg, video_pipe::build_command(request, format)));
+    if (!child) return std::unexpected(VideoPipeError{child.error().text()});
+
+    auto running = std::make_unique<Running>();
+    auto [sender, frames] = channel<VideoFrame>({}, waiting_pictures);
+    running->frames = std::move(frames);
+    auto thread = start_thread("video-pipe", [child = std::move(*child), size = *size,
+                                              request = std::move(request), format,
+                                              sender = std::move(sender), failure = running->failure,
+                                              stop = running->stop.get_token()]() mutable {
+        auto failed = pipe_run::read_to_end(
+            std::move(child), "pictures",
+            [&](auto const& output) { return read_pictures(output, size, request, format, sender, stop); },
+            stop);
+        if (failed) failure->report(logger, "video", std::move(*failed));
+    });
+    if (!thread) return std::unexpected(VideoPipeError{thread.error().detail});
+    running->thread = *thread;
+    return VideoPipe(std::move(running));
+}
+
+namespace video_pipe {
+
+namespace {
+
+using Arguments = std::vector<std::string>;
+
+void append(Arguments& to, auto const& more) {
+    to.insert(to.end(), std::begin(more), std::end(more));
+}
+
+// The subtitles come from a second opening of the film that begins up to ten seconds earlier, so that a
+// caption that is already on screen at the start is there too.
+void append_overlay(Arguments& arguments, VideoPipeRequest const& request, std::uint32_t subtitle,
+                    std::string const& picture) {
+    auto const back = std::min(request.start, seconds(10));
+    auto const shift = pipe_run::seconds_text(back + milliseconds(1));
+    auto timing = fmt::format("PTS-{}/TB", shift);
+    if (request.start < milliseconds(500)) // a caption that begins with the film is in its first picture
+        timing = fmt::format("if(lt(T\\,{})\\,-{}/TB\\,{})",
+                             pipe_run::seconds_text(request.start + milliseconds(250)),
+                             pipe_run::seconds_text(milliseconds(1)), timing);
+    append(arguments, Arguments{"-noaccurate_seek", "-ss", pipe_run::seconds_text(request.start - back), "-i",
+                                request.source.native(), "-an", "-filter_complex",
+                                fmt::format("[1:s:{}]setpts={}[s];[0:V:0][s]overlay=eof_action=pass,{}[v]",
+                                            subtitle, timing, picture),
+                                "-map", "[v]"});
+}
+
+// Reading every stream to nowhere beside the pictures keeps their timing right in containers whose streams
+// are only known once read.
+void append_null_outputs(Arguments& arguments, VideoPipeRequest const& request) {
+    bool const all_streams = ffmpeg::run::wants_usable_map(request.source);
+    if (request.overlay_subtitle) {
+        if (all_streams)
+            append(arguments, ffmpeg::run::map_args(1));
+        else
+            append(arguments, Arguments{"-map", "1:V:0"});
+        append(arguments, Arguments{"-c", "copy", "-f", "null", "-"});
+    }
+    if (all_streams) append(arguments, ffmpeg::run::null_copy_output({}));
+}
+
+} // namespace
+
+std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format) {
+    auto const rate = fmt::format("fps={}/{}", request.frame_rate.numerator, request.frame_rate.denominator);
+    auto const size = fmt::format("{}x{}", request.width, request.height);
+    bool const planes = format == PictureFormat::yuv420p;
+    Arguments arguments{"-nostdin",  "-hide_banner",
+                        "-loglevel", "error",
+                        "-ss",       pipe_run::seconds_text(request.start),
+                        "-i",        request.source.native()};
+    if (request.overlay_subtitle)
+        append_overlay(arguments, request, *request.overlay_subtitle,
+                       fmt::format("{},scale={}{}", rate, size, planes ? ":out_range=tv" : ""));
+    else if (planes)
+        append(arguments,
+               Arguments{"-an", "-sn", "-vf", fmt::format("{},scale={}:out_range=tv", rate, size)});
+    else
+        append(arguments, Arguments{"-an", "-sn", "-vf", rate, "-s", size});
+    append(arguments, Arguments{"-f", "rawvideo", "-pix_fmt", std::string(name_of(format)), "pipe:1"});
+    append_null_outputs(arguments, request);
+    return arguments;
+}
+
+} // namespace video_pipe
+
+} // namespace aiselkwin_core::player

@@ -1,0 +1,68 @@
+#include "test_player.h"
+
+#include <gtest/gtest.h>
+
+namespace aiselkwin_core::player {
+namespace {
+
+using aiselkwin_tests::opened;
+using aiselkwin_tests::TestPlayer;
+using aiselkwin_tests::timed_film;
+using std::chrono::milliseconds;
+
+// Plays on and holds every moment in which something is heard against the picture on screen.
+void expect_in_step(TestPlayer& player, double length) {
+    auto const end = player.controller.position() + Duration::of_seconds(length).value();
+    int compared = 0;
+    player.until([&] {
+        if (auto const apart = player.pictures_apart(); apart && player.controller.is<Playing>()) {
+            ++compared;
+            EXPECT_LE(*apart, 1) << "at " << player.controller.position().seconds();
+        }
+        return testing::Test::HasFailure() || player.controller.position() >= end ||
+               player.controller.is<Ended>();
+    });
+    EXPECT_GT(compared, length * 50);
+}
+
+TEST(Sync, HoldsOverAMinuteOfPlay) {
+    TestPlayer player(opened(timed_film(), 64));
+    player.obey(player.controller.play());
+    expect_in_step(player, 60);
+    EXPECT_GT(player.pictures_seen, 60u * 25 - 5);
+}
+
+TEST(Sync, HoldsAfterSeeks) {
+    TestPlayer player(opened(timed_film(), 64));
+    player.obey(player.controller.play());
+    for (double const target : {30.0, 3.02, 61.999, 10.01, 9.99, 0.0, 45.5, 20.2, 20.24, 55.123}) {
+        player.obey(player.controller.seek(*Duration::of_seconds(target)));
+        player.until([&] { return player.heard.has_value(); });
+        EXPECT_NEAR(*player.heard, target, 0.05);
+        expect_in_step(player, 0.5);
+    }
+}
+
+TEST(Sync, HoldsAfterASoundDeviceThatStalls) {
+    TestPlayer player(opened(timed_film(), 64));
+    player.obey(player.controller.play());
+    expect_in_step(player, 1);
+    auto const before = player.controller.position();
+    for (int i = 0; i < 200; ++i)
+        player.advance(milliseconds(10), TestPlayer::Card::stalls);
+    EXPECT_EQ(player.controller.position(), before);
+    expect_in_step(player, 1);
+
+    // More seeks than the device has places for feeds: the last one counts.
+    for (std::uint64_t const target : {10, 20, 30, 40, 50, 15, 25, 35}) {
+        player.obey(player.controller.seek(seconds(target)));
+        for (int i = 0; i < 25; ++i)
+            player.advance(milliseconds(10), TestPlayer::Card::stalls);
+    }
+    player.until([&] { return player.heard.has_value(); });
+    EXPECT_NEAR(*player.heard, 35, 0.05);
+    expect_in_step(player, 1);
+}
+
+} // namespace
+} // namespace aiselkwin_core::player
