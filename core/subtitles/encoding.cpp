@@ -1,0 +1,171 @@
+#include "core/subtitles/encoding.h"
+
+#include "core/base/json.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core_assets_files.h"
+
+#include <algorithm>
+#include <memory>
+#include <nlohmann/json.hpp>
+#include <uchardet.h>
+#include <unicode/ucnv.h>
+#include <unicode/ucnv_err.h>
+
+namespace aiselkwin_core::subtitles::encoding {
+
+namespace {
+
+constexpr std::string_view utf8 = "UTF-8";
+constexpr char16_t undefined = 0xFFFD;
+
+// How one encoding of the web's standard is decoded. ICU's single-byte tables differ from the standard's in
+// places, so those come from our own.
+struct Encoding {
+    std::string name;
+    std::vector<std::string> labels;
+    std::u16string high;   // single-byte: what the bytes from 0x80 mean
+    std::string converter; // others: ICU's name
+};
+
+std::vector<Encoding> read_encodings() {
+    auto const bytes = core_assets::encodings_json();
+    auto const json = json::parse({reinterpret_cast<char const*>(bytes.data()), bytes.size()});
+    std::vector<Encoding> encodings;
+    for (auto const& entry : json.value())
+        encodings.push_back({.name = entry.at("name"),
+                             .labels = entry.at("labels"),
+                             .high = text::to_utf16(entry.value("high", "")),
+                             .converter = entry.value("converter", "")});
+    return encodings;
+}
+
+Encoding const* find_encoding(std::string_view label) {
+    static auto const& encodings = *new std::vector<Encoding>(read_encodings());
+    std::string const lower = text::ascii_lower(text::trim(label));
+    auto const found = std::ranges::find_if(
+        encodings, [&](Encoding const& encoding) { return std::ranges::count(encoding.labels, lower) > 0; });
+    return found == encodings.end() ? nullptr : &*found;
+}
+
+std::optional<std::string> decode_single_byte(std::string_view bytes, std::u16string const& high) {
+    std::string result;
+    result.reserve(bytes.size() + bytes.size() / 2);
+    for (char const byte : bytes) {
+        auto const value = static_cast<unsigned char>(byte);
+        if (value < 0x80) {
+            result += byte;
+        } else if (high[value - 0x80] == undefined) {
+            return std::nullopt;
+        } else {
+            text::append_character(result, high[value - 0x80]);
+        }
+    }
+    return result;
+}
+
+std::optional<std::string> convert(std::string_view bytes, std::string const& converter_name) {
+    UErrorCode error = U_ZERO_ERROR;
+    auto const open = [&](char const* name) {
+        return std::unique_ptr<UConverter, decltype(&ucnv_close)>(ucnv_open(name, &error), ucnv_close);
+    };
+    auto const from = open(converter_name.c_str());
+    auto const to = open("UTF-8");
+    if (U_FAILURE(error)) return std::nullopt;
+    ucnv_setToUCallBack(from.get(), UCNV_TO_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &error);
+
+    std::string result;
+    char const* source = bytes.data();
+    char16_t middle[4096];
+    char16_t *middle_start = middle, *middle_end = middle;
+    bool first = true;
+    do {
+        char piece[8192];
+        char* target = piece;
+        error = U_ZERO_ERROR;
+        ucnv_convertEx(to.get(), from.get(), &target, std::end(piece), &source, bytes.data() + bytes.size(),
+                       middle, &middle_start, &middle_end, std::end(middle), first, true, &error);
+        result.append(piece, target);
+        first = false;
+    } while (error == U_BUFFER_OVERFLOW_ERROR);
+    if (U_FAILURE(error)) return std::nullopt;
+    return result;
+}
+
+std::optional<std::string> decode(std::string_view bytes, Encoding const& encoding) {
+    if (encoding.name == utf8)
+        return text::is_valid_utf8(bytes) ? std::optional<std::string>(bytes) : std::nullopt;
+    if (!encoding.high.empty()) return decode_single_byte(bytes, encoding.high);
+    if (!encoding.converter.empty()) return convert(bytes, encoding.converter);
+    return bytes.empty() ? std::optional<std::string>("") : std::nullopt; // an encoding known to be unsafe
+}
+
+std::string_view byte_order_mark(std::string_view bytes) {
+    for (std::string_view const mark : {"\xEF\xBB\xBF", "\xFF\xFE", "\xFE\xFF"})
+        if (bytes.starts_with(mark)) return mark;
+    return {};
+}
+
+std::string_view label_of_mark(std::string_view mark) {
+    if (mark.size() == 3) return "utf-8";
+    return mark[0] == '\xFF' ? "utf-16le" : "utf-16be";
+}
+
+std::string detected_name(std::string_view bytes) {
+    std::unique_ptr<uchardet, decltype(&uchardet_delete)> const detector(uchardet_new(), uchardet_delete);
+    uchardet_handle_data(detector.get(), bytes.data(), bytes.size());
+    uchardet_data_end(detector.get());
+    return uchardet_get_charset(detector.get());
+}
+
+// The detector looks at frequencies and may name an encoding in which some of the bytes mean nothing, or one
+// that no subtitle tool uses. Western text is then the best guess, and it can hold any byte.
+DecodedText guess(std::string_view bytes) {
+    if (auto const* const detected = find_encoding(detected_name(bytes)))
+        if (auto decoded = decode(bytes, *detected)) return {*std::move(decoded), detected->name};
+    auto const& western = *find_encoding("windows-1252");
+    return {decode(bytes, western).value(), western.name};
+}
+
+void normalise_line_breaks(std::string& text) {
+    std::size_t from = text.find('\r');
+    if (from == std::string::npos) return;
+    std::size_t to = from;
+    for (; from < text.size(); ++from) {
+        if (text[from] != '\r')
+            text[to++] = text[from];
+        else if (from + 1 == text.size() || text[from + 1] != '\n')
+            text[to++] = '\n';
+    }
+    text.resize(to);
+}
+
+} // namespace
+
+std::expected<DecodedText, SubtitleError> decode_text(std::string_view bytes,
+                                                      std::optional<std::string_view> encoding_name) {
+    Encoding const* encoding = nullptr;
+    if (encoding_name) {
+        encoding = find_encoding(*encoding_name);
+        if (!encoding) return std::unexpected(UnknownEncoding{std::string(*encoding_name)});
+    }
+    if (auto const mark = byte_order_mark(bytes); !mark.empty()) {
+        encoding = find_encoding(label_of_mark(mark));
+        bytes.remove_prefix(mark.size());
+    }
+
+    DecodedText result;
+    if (encoding) {
+        auto decoded = decode(bytes, *encoding);
+        if (!decoded) return std::unexpected(Undecodable{encoding->name});
+        result = {*std::move(decoded), encoding->name};
+    } else if (text::is_valid_utf8(bytes)) {
+        result = {std::string(bytes), std::string(utf8)};
+    } else {
+        result = guess(bytes);
+    }
+    normalise_line_breaks(result.text);
+    return result;
+}
+
+} // namespace aiselkwin_core::subtitles::encoding
