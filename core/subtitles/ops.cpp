@@ -1,0 +1,102 @@
+#include "core/subtitles/ops.h"
+
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/files.h"
+#include "core/subtitles/encoding.h"
+#include "core/subtitles/formats.h"
+#include "core/subtitles/markup.h"
+#include "core/subtitles/transcript.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <unordered_map>
+
+namespace aiselkwin_core::subtitles::ops {
+
+namespace {
+
+std::expected<std::string, SubtitleError> read_file(fs::path const& path) {
+    auto bytes = files::read_file(path);
+    if (!bytes) return std::unexpected(Io{bytes.error().text()});
+    return *std::move(bytes);
+}
+
+std::string display_text(std::string_view cue_text, SubtitleFormat format) {
+    std::string plain = transcript::plain_cue_text(cue_text);
+    if (format == SubtitleFormat::Vtt) plain = markup::decode_html_entities(plain);
+    std::string result;
+    for (auto const line : text::lines(plain)) {
+        std::string_view const words = text::trim(line);
+        if (words.empty()) continue;
+        if (!result.empty()) result += '\n';
+        result += words;
+    }
+    return result;
+}
+
+Cue convert_cue(Cue const& cue, SubtitleFormat source, SubtitleFormat target) {
+    return {.text = markup::render_markup(markup::parse_markup(cue.text, source), target),
+            .start_ms = cue.start_ms,
+            .end_ms = cue.end_ms};
+}
+
+} // namespace
+
+std::expected<ParsedSubtitles, SubtitleError> load(fs::path const& path,
+                                                   std::optional<std::string_view> encoding_name) {
+    auto const format = transcript::subtitle_kind(path);
+    if (!format) return std::unexpected(UnknownFormat{path});
+    std::string const bytes = TRY(read_file(path));
+    auto const decoded = TRY(encoding::decode_text(bytes, encoding_name));
+    return formats::parse(decoded.text, *format);
+}
+
+std::vector<Cue> display_cues(std::vector<Cue> cues, SubtitleFormat format) {
+    std::vector<Cue> shown;
+    for (auto const& cue : cues) {
+        if (cue.end_ms <= cue.start_ms || cue.is_comment()) continue;
+        if (std::string text = display_text(cue.text, format); !text.empty())
+            shown.push_back({.text = std::move(text), .start_ms = cue.start_ms, .end_ms = cue.end_ms});
+    }
+    std::ranges::stable_sort(shown, {}, &Cue::start_ms);
+    return shown;
+}
+
+SubtitleDocument convert_document(SubtitleDocument const& document, SubtitleFormat target) {
+    if (document.format == target) return document;
+    SubtitleDocument converted;
+    converted.format = target;
+    if (target == SubtitleFormat::Ass) {
+        converted.header_lines = formats::converted_ass_header();
+        converted.event_format = formats::default_ass_format();
+    }
+    for (auto const& cue : document.cues)
+        if (!cue.is_comment()) converted.cues.push_back(convert_cue(cue, document.format, target));
+    return converted;
+}
+
+SubtitleDocument merge_documents(SubtitleDocument const& first, SubtitleDocument const& second) {
+    SubtitleDocument merged = first;
+    std::unordered_map<std::string, int> identifiers; // and the number that each had added to it last
+    for (auto const& cue : merged.cues)
+        if (cue.identifier) identifiers.emplace(*cue.identifier, 1);
+
+    for (auto& cue : convert_document(second, first.format).cues) {
+        if (cue.identifier && !identifiers.emplace(*cue.identifier, 1).second) {
+            std::string const wanted = *cue.identifier;
+            int& number = identifiers.at(wanted);
+            do
+                cue.identifier = fmt::format("{}-{}", wanted, ++number);
+            while (!identifiers.emplace(*cue.identifier, 1).second);
+        }
+        if (cue.ass_event && first.event_format != second.event_format)
+            cue.ass_event->fields =
+                formats::rearranged_fields(cue.ass_event->fields, second.event_format, first.event_format);
+        merged.cues.push_back(std::move(cue));
+    }
+    std::ranges::stable_sort(merged.cues, {}, &Cue::start_ms);
+    return merged;
+}
+
+} // namespace aiselkwin_core::subtitles::ops
