@@ -41,7 +41,7 @@ std::expected<Tree, ParseError> parse_as(std::string_view text, AllowsRepeat con
 }
 
 AllowsRepeat rule(DuplicateKeys duplicates) {
-    return [duplicates](auto) { return duplicates == DuplicateKeys::last_wins; };
+    return [duplicates](auto) { return duplicates == DuplicateKeys::LastWins; };
 }
 
 template <class Tree> std::string write(Tree const& value, int indent) {

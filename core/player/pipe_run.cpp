@@ -35,8 +35,8 @@ std::string text_of(platform::Ending const& ending) {
 process::Command command(std::filesystem::path const& ffmpeg, std::vector<std::string> arguments) {
     return {.program = ffmpeg,
             .arguments = std::move(arguments),
-            .output = process::Stream::pipe,
-            .error = process::Stream::pipe};
+            .output = process::Stream::Pipe,
+            .error = process::Stream::Pipe};
 }
 
 std::string seconds_text(Duration time) {

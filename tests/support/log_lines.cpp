@@ -20,11 +20,11 @@ LogLines::LogLines() : state_(std::make_shared<State>()) {
             std::lock_guard const lock(state->mutex);
             state->lines.push_back(fmt::format("{} {}", names[static_cast<int>(event.level)], event.message));
         },
-        log::Level::trace);
+        log::Level::Trace);
 }
 
 LogLines::~LogLines() {
-    log::set_sink({}, log::Level::error);
+    log::set_sink({}, log::Level::Error);
 }
 
 std::vector<std::string> LogLines::take() {
