@@ -1,0 +1,157 @@
+#include "core/platform/secret_store.h"
+
+#include "core/base/channel.h"
+#include "core/base/result.h"
+#include "core/base/thread.h"
+
+#include <chrono>
+#include <functional>
+#include <libsecret/secret.h>
+#include <memory>
+#include <vector>
+
+namespace aiselkwin_core::platform {
+
+namespace {
+
+constexpr std::chrono::seconds time_limit(5);
+
+struct Release {
+    void operator()(void* object) const { g_object_unref(object); }
+};
+template <class Object> using Owned = std::unique_ptr<Object, Release>;
+using Attributes = std::unique_ptr<GHashTable, decltype(&g_hash_table_unref)>;
+
+SecretStoreError unavailable(std::string detail) {
+    return {SecretStoreError::Kind::unavailable, std::move(detail)};
+}
+
+// A GLib call's error, released when it goes out of scope.
+class Fault {
+public:
+    Fault() = default;
+    Fault(Fault const&) = delete;
+    Fault& operator=(Fault const&) = delete;
+    ~Fault() { g_clear_error(&error_); }
+    GError** out() { return &error_; }
+    explicit operator bool() const { return error_ != nullptr; }
+    [[nodiscard]] SecretStoreError taken() const {
+        return unavailable(error_ ? error_->message : "no reason given");
+    }
+
+private:
+    GError* error_ = nullptr;
+};
+
+SecretSchema const& schema() {
+    static SecretSchema const it = {.name = "org.freedesktop.Secret.Generic",
+                                    .flags = SECRET_SCHEMA_NONE,
+                                    .attributes = {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING},
+                                                   {"username", SECRET_SCHEMA_ATTRIBUTE_STRING}}};
+    return it;
+}
+
+Attributes attributes_of(SecretName const& name) {
+    return {secret_attributes_build(&schema(), "service", name.service.c_str(), "username",
+                                    name.account.c_str(), nullptr),
+            g_hash_table_unref};
+}
+
+// The library's blocking calls can be cancelled, but not every step of theirs listens. So each runs on a
+// thread of its own, and the caller waits no longer than the limit.
+template <class Value> using Answer = std::expected<Value, SecretStoreError>;
+template <class Value> Answer<Value> within_limit(std::move_only_function<Answer<Value>(GCancellable*)> ask) {
+    std::shared_ptr<GCancellable> const cancellable(g_cancellable_new(), g_object_unref);
+    auto [sender, answers] = channel<Answer<Value>>();
+    auto const thread =
+        start_thread("slk-keyring", [ask = std::move(ask), sender = std::move(sender),
+                                     cancellable]() mutable { sender.send(ask(cancellable.get())); });
+    if (!thread) return std::unexpected(unavailable(thread.error().detail));
+    if (auto answer = answers.receive_for(time_limit)) return *std::move(answer);
+    g_cancellable_cancel(cancellable.get());
+    return std::unexpected(unavailable("no answer in time"));
+}
+
+// A fresh connection each time: a keyring service that was restarted knows nothing of older ones.
+Answer<Owned<SecretService>> connect(GCancellable* cancellable) {
+    Fault fault;
+    Owned<SecretService> service(secret_service_open_sync(
+        SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, cancellable, fault.out()));
+    if (!service) return std::unexpected(fault.taken());
+    return service;
+}
+
+// Without the flag that unlocks: that one asks the user.
+Answer<std::vector<Owned<SecretItem>>> search(SecretService* service, SecretName const& name,
+                                              GCancellable* cancellable) {
+    Fault fault;
+    auto const flags = static_cast<SecretSearchFlags>(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS);
+    GList* const found = secret_service_search_sync(service, &schema(), attributes_of(name).get(), flags,
+                                                    cancellable, fault.out());
+    std::vector<Owned<SecretItem>> items;
+    for (GList const* each = found; each; each = each->next)
+        items.emplace_back(static_cast<SecretItem*>(each->data));
+    g_list_free(found);
+    if (fault) return std::unexpected(fault.taken());
+    for (auto const& item : items)
+        if (secret_item_get_locked(item.get())) return std::unexpected(unavailable("the keyring is locked"));
+    return items;
+}
+
+} // namespace
+
+std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name) {
+    using Found = std::optional<SecretText>;
+    return within_limit<Found>([name](GCancellable* cancellable) -> Answer<Found> {
+        auto const service = TRY(connect(cancellable));
+        auto const items = TRY(search(service.get(), name, cancellable));
+        if (items.empty()) return std::nullopt;
+        if (items.size() > 1)
+            return std::unexpected(SecretStoreError{SecretStoreError::Kind::several_entries, ""});
+        std::unique_ptr<SecretValue, void (*)(gpointer)> const value(secret_item_get_secret(items[0].get()),
+                                                                     secret_value_unref);
+        if (!value) return std::unexpected(unavailable("the entry has no secret"));
+        gsize size = 0;
+        char const* const bytes = secret_value_get(value.get(), &size);
+        return SecretText({bytes, size});
+    });
+}
+
+std::expected<void, SecretStoreError> store_secret(SecretName const& name, SecretText const& secret) {
+    return within_limit<void>([name, secret](GCancellable* cancellable) -> Answer<void> {
+        auto const service = TRY(connect(cancellable));
+        // The library's own way to store would ask the user to unlock the keyring, or to make one.
+        Fault fault;
+        Owned<SecretCollection> const keyring(secret_collection_for_alias_sync(
+            service.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, cancellable, fault.out()));
+        if (fault) return std::unexpected(fault.taken());
+        if (!keyring) return std::unexpected(unavailable("there is no keyring"));
+        if (secret_collection_get_locked(keyring.get()))
+            return std::unexpected(unavailable("the keyring is locked"));
+
+        std::unique_ptr<SecretValue, void (*)(gpointer)> const value(
+            secret_value_new(secret.view().data(), static_cast<gssize>(secret.size()), "text/plain"),
+            secret_value_unref);
+        std::string const label = name.account + "." + name.service;
+        Owned<SecretItem> const item(
+            secret_item_create_sync(keyring.get(), &schema(), attributes_of(name).get(), label.c_str(),
+                                    value.get(), SECRET_ITEM_CREATE_REPLACE, cancellable, fault.out()));
+        if (!item) return std::unexpected(fault.taken());
+        return {};
+    });
+}
+
+std::expected<void, SecretStoreError> remove_secret(SecretName const& name) {
+    return within_limit<void>([name](GCancellable* cancellable) -> Answer<void> {
+        auto const service = TRY(connect(cancellable));
+        auto const items = TRY(search(service.get(), name, cancellable));
+        for (auto const& item : items) {
+            Fault fault;
+            if (!secret_item_delete_sync(item.get(), cancellable, fault.out()))
+                return std::unexpected(fault.taken());
+        }
+        return {};
+    });
+}
+
+} // namespace aiselkwin_core::platform

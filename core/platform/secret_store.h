@@ -1,0 +1,30 @@
+#pragma once
+
+// The desktop's keyring. It is asked politely: a locked keyring is reported and never makes the desktop ask
+// for its password, and a service that does not answer is given up after a few seconds.
+
+#include "core/base/secret_text.h"
+
+#include <expected>
+#include <optional>
+#include <string>
+
+namespace aiselkwin_core::platform {
+
+// What an entry is found by. Both are UTF-8 without zero bytes.
+struct SecretName {
+    std::string service;
+    std::string account;
+};
+
+struct SecretStoreError {
+    enum class Kind { unavailable, several_entries } kind; // unavailable: locked, absent or silent
+    std::string detail;
+};
+
+[[nodiscard]] std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name);
+[[nodiscard]] std::expected<void, SecretStoreError> store_secret(SecretName const& name,
+                                                                 SecretText const& secret);
+[[nodiscard]] std::expected<void, SecretStoreError> remove_secret(SecretName const& name); // also when absent
+
+} // namespace aiselkwin_core::platform

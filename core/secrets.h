@@ -1,0 +1,67 @@
+#pragma once
+
+// The API keys, one for each provider. They live in the desktop's keyring and nowhere else. The calls block:
+// never make one on the window's thread.
+
+#include "core/base/secret_text.h"
+
+#include <atomic>
+#include <expected>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+namespace aiselkwin_core::secrets {
+
+struct NoProviderName {};
+struct StoreLocked {
+    std::string detail; // the system's own words; never shown
+};
+struct StoreRefused {
+    std::string_view reason;
+};
+using KeyStoreError = std::variant<NoProviderName, StoreLocked, StoreRefused>;
+std::string text_of(KeyStoreError const& error);
+
+// Where keys are kept, by the trimmed id of their provider.
+class SecretBackend {
+public:
+    virtual ~SecretBackend() = default;
+    [[nodiscard]] virtual std::expected<std::optional<SecretText>, KeyStoreError>
+    get(std::string const& provider) = 0;
+    [[nodiscard]] virtual std::expected<void, KeyStoreError> set(std::string const& provider,
+                                                                 SecretText const& key) = 0;
+    [[nodiscard]] virtual std::expected<void, KeyStoreError> remove(std::string const& provider) = 0;
+};
+
+class CredentialStoreBackend : public SecretBackend {
+public:
+    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const& provider) override;
+    std::expected<void, KeyStoreError> set(std::string const& provider, SecretText const& key) override;
+    std::expected<void, KeyStoreError> remove(std::string const& provider) override;
+};
+
+// One for the whole program, shared by all threads. Until the backend has once answered, calls wait for each
+// other: several at a time would all run into the same silence.
+class KeyStore {
+public:
+    explicit KeyStore(std::unique_ptr<SecretBackend> backend) : backend_(std::move(backend)) {}
+
+    [[nodiscard]] std::expected<std::optional<SecretText>, KeyStoreError>
+    get_key(std::string_view provider) const;
+    [[nodiscard]] std::expected<void, KeyStoreError> set_key(std::string_view provider,
+                                                             SecretText const& key) const;
+    [[nodiscard]] std::expected<void, KeyStoreError> delete_key(std::string_view provider) const;
+
+private:
+    template <class Call> auto ask(std::string_view provider, Call const& call) const;
+
+    std::unique_ptr<SecretBackend> backend_;
+    mutable std::mutex mutex_;
+    mutable std::atomic<bool> answered_ = false;
+};
+
+} // namespace aiselkwin_core::secrets
