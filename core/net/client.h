@@ -74,6 +74,7 @@ struct ClientConfig {
 struct Header {
     std::string name;
     std::variant<std::string, SecretText> value;
+    [[nodiscard]] std::string_view text() const;
 };
 
 struct Request {
@@ -130,7 +131,7 @@ private:
 [[nodiscard]] std::expected<HttpClient, ClientError>
 build_client(ClientConfig config, std::vector<std::string> redirect_hosts = {});
 
-enum class Reading { go_on, stop };
+enum class Reading { GoOn, Stop };
 // Refuses a bad status or length before it reads the body. Stopping early is a success.
 [[nodiscard]] std::expected<void, ClientError>
 read_answer(Answer& answer, std::optional<std::uint64_t> expected_length,

@@ -119,7 +119,7 @@ private:
         } catch (Cancelled const&) {
             return false;
         }
-        if (exchange.state_ == Exchange::State::waiting) exchange.answer({});
+        if (exchange.state_ == Exchange::State::Waiting) exchange.answer({});
         exchange.end();
         return !cut_;
     }
@@ -159,7 +159,7 @@ void Exchange::answer(PlainAnswer const& answer) {
         headers.emplace_back("Content-Length", std::to_string(answer.body.size()));
     begin(answer.status, headers);
     if (request.method != "HEAD") connection_.write(answer.body);
-    state_ = State::over;
+    state_ = State::Over;
 }
 
 void Exchange::begin(int status, Headers const& headers) {
@@ -169,21 +169,21 @@ void Exchange::begin(int status, Headers const& headers) {
         head += fmt::format("{}: {}\r\n", name, value);
     head += chunked ? "Transfer-Encoding: chunked\r\n\r\n" : "\r\n";
     connection_.write(head);
-    state_ = chunked ? State::sending_chunks : State::sending_plain;
+    state_ = chunked ? State::SendingChunks : State::SendingPlain;
 }
 
 void Exchange::send(std::string_view piece) {
-    if (state_ == State::waiting) begin();
-    if (state_ == State::sending_plain) return connection_.write(piece);
+    if (state_ == State::Waiting) begin();
+    if (state_ == State::SendingPlain) return connection_.write(piece);
     if (!piece.empty()) connection_.write(fmt::format("{:x}\r\n{}\r\n", piece.size(), piece));
 }
 
 void Exchange::end() {
-    if (std::exchange(state_, State::over) == State::sending_chunks) connection_.write("0\r\n\r\n");
+    if (std::exchange(state_, State::Over) == State::SendingChunks) connection_.write("0\r\n\r\n");
 }
 
 void Exchange::cut() {
-    state_ = State::over;
+    state_ = State::Over;
     connection_.cut_ = true;
     connection_.leave();
 }
@@ -196,7 +196,7 @@ void Exchange::wait_until_client_leaves() const {
     connection_.wait_until_client_leaves();
 }
 
-HttpServer::HttpServer(Security security) : tls_(security == Security::tls) {
+HttpServer::HttpServer(Security security) : tls_(security == Security::Tls) {
     if (tls_) server_tls();
     listener_ = platform::Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_in address{

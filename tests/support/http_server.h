@@ -85,7 +85,7 @@ private:
     Exchange(Connection& connection, ReceivedRequest received)
         : request(std::move(received)), connection_(connection) {}
     Connection& connection_;
-    enum class State { waiting, sending_chunks, sending_plain, over } state_ = State::waiting;
+    enum class State { Waiting, SendingChunks, SendingPlain, Over } state_ = State::Waiting;
 };
 
 using Script = std::function<void(Exchange&)>; // runs on the connection's own thread
@@ -94,8 +94,8 @@ class HttpServer {
 public:
     // With TLS it shows a certificate made for this run, for "127.0.0.1", "localhost" and "files.localhost",
     // which the program's client trusts from then on.
-    enum class Security { plain, tls };
-    explicit HttpServer(Security security = Security::plain);
+    enum class Security { Plain, Tls };
+    explicit HttpServer(Security security = Security::Plain);
     ~HttpServer(); // ends every script that still waits
 
     [[nodiscard]] std::string url(std::string_view target = "/", std::string_view host = "127.0.0.1") const;
