@@ -1,0 +1,40 @@
+#pragma once
+
+// Reads what ffmpeg's analysis filters write on its error output, line by line.
+
+#include "core/ffmpeg/detect.h"
+
+#include <deque>
+#include <functional>
+
+namespace aiselkwin_core::ffmpeg::detect {
+
+// Cuts a stream of bytes into lines at line feeds and carriage returns. Empty lines are left out, long ones
+// cut off, and broken UTF-8 is replaced.
+class LineCutter {
+public:
+    explicit LineCutter(std::function<void(std::string_view)> on_line) : on_line_(std::move(on_line)) {}
+    void add(std::string_view bytes);
+    void finish(); // the last line may lack its end
+
+private:
+    std::function<void(std::string_view)> on_line_;
+    std::string line_;
+};
+
+// What was found so far.
+struct ScanState {
+    AnalysisKind kind = AnalysisKind::Silences;
+    Duration offset; // ffmpeg counts from where it began to read
+    AnalysisRun run;
+    LoudnessFigures loudness;
+    std::optional<Duration> open_span; // began and has not ended
+    bool summary_seen = false;
+    std::deque<std::string> tail; // the last lines that meant nothing: an error message, if ffmpeg fails
+};
+
+void parse_detector_line(ScanState& state, std::string_view line);
+// Takes the result out; a span that is still open is in it without an end.
+AnalysisRun finish_scan(ScanState state);
+
+} // namespace aiselkwin_core::ffmpeg::detect
