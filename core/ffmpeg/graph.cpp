@@ -1,0 +1,168 @@
+#include "core/ffmpeg/graph.h"
+
+#include "core/base/text.h"
+
+#include <algorithm>
+
+namespace aiselkwin_core::ffmpeg::graph {
+
+namespace {
+
+// ffmpeg's, at every level. All syntax is ASCII, so bytes are as good as characters.
+constexpr std::string_view blanks = " \n\t\r";
+
+struct Byte {
+    char value;
+    std::size_t offset; // in the graph's text, through both levels
+};
+using Bytes = std::vector<Byte>;
+
+std::string text_of(Bytes const& bytes) {
+    std::string text;
+    for (auto const& byte : bytes)
+        text += byte.value;
+    return text;
+}
+
+bool is_blank(char c) {
+    return blanks.contains(c);
+}
+
+std::string_view trimmed(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    return text.substr(0, text.find_last_not_of(blanks) + 1);
+}
+
+struct Token {
+    Bytes text;
+    std::size_t end; // of what was read: a stop or the end of the bytes
+};
+
+// One level of decoding, as libavutil does it: blanks at both ends go, but never from inside a closed quote
+// or behind an escape.
+Token read_token(Bytes const& bytes, std::size_t at, std::string_view stops) {
+    Token token;
+    std::size_t kept = 0;
+    while (at < bytes.size() && is_blank(bytes[at].value))
+        ++at;
+    while (at < bytes.size() && !stops.contains(bytes[at].value)) {
+        auto const byte = bytes[at++];
+        if (byte.value == '\\' && at < bytes.size()) {
+            token.text.push_back(bytes[at++]);
+            kept = token.text.size();
+        } else if (byte.value == '\'') {
+            while (at < bytes.size() && bytes[at].value != '\'')
+                token.text.push_back(bytes[at++]);
+            if (at == bytes.size()) break;
+            ++at;
+            kept = token.text.size();
+        } else {
+            token.text.push_back(byte);
+        }
+    }
+    while (token.text.size() > kept && is_blank(token.text.back().value))
+        token.text.pop_back();
+    token.end = at;
+    return token;
+}
+
+Bytes bytes_of(std::string_view text, std::size_t first_offset) {
+    Bytes bytes;
+    bytes.reserve(text.size());
+    for (char const c : text)
+        bytes.push_back({c, first_offset + bytes.size()});
+    return bytes;
+}
+
+// The key in front of an '=', which it moves past; none, and nothing moved, when there is no key.
+std::optional<std::string> read_key(Bytes const& bytes, std::size_t& at) {
+    std::size_t next = at;
+    while (next < bytes.size() && is_blank(bytes[next].value))
+        ++next;
+    std::string key;
+    for (; next < bytes.size(); ++next) {
+        char const c = bytes[next].value;
+        if (!text::is_ascii_letter(c) && !text::is_ascii_digit(c) && !std::string_view("_./-").contains(c))
+            break;
+        key += c;
+    }
+    while (next < bytes.size() && is_blank(bytes[next].value))
+        ++next;
+    if (next == bytes.size() || bytes[next].value != '=') return std::nullopt;
+    at = next + 1;
+    return key;
+}
+
+void read_arguments(FilterNode& node, std::string_view written, std::size_t offset) {
+    auto const arguments = read_token(bytes_of(written, offset), 0, "[],;");
+    std::vector<std::size_t> separators;
+    for (std::size_t at = 0; at < arguments.text.size(); ++at) {
+        auto& param = node.params.emplace_back();
+        param.key = read_key(arguments.text, at);
+        auto const value = read_token(arguments.text, at, ":");
+        param.value = text_of(value.text);
+        at = value.end;
+        if (at < arguments.text.size()) separators.push_back(arguments.text[at].offset);
+    }
+
+    auto seen = plain_positions(written.substr(0, arguments.end), ":");
+    for (auto& position : seen)
+        position += offset;
+    node.hides_colon = seen != separators;
+    if (node.hides_colon) {
+        node.params.clear();
+        return;
+    }
+    seen.push_back(offset + arguments.end);
+    for (std::size_t at = 0; at < node.params.size(); ++at) {
+        node.params[at].start = at == 0 ? offset : seen[at - 1] + 1;
+        node.params[at].end = seen[at];
+    }
+}
+
+FilterNode read_filter(std::string_view piece, std::size_t offset, bool begins_chain) {
+    FilterNode node;
+    auto const equals = plain_positions(piece, "=");
+    auto name = trimmed(equals.empty() ? piece : piece.substr(0, equals.front()));
+    while (name.starts_with('[') && name.contains(']')) {
+        auto const end = name.find(']');
+        if (begins_chain) node.input_labels.emplace_back(trimmed(name.substr(1, end - 1)));
+        name = trimmed(name.substr(end + 1));
+    }
+    while (name.ends_with(']') && name.contains('[')) // output labels of a filter without arguments
+        name = trimmed(name.substr(0, name.rfind('[')));
+    node.raw_name = name;
+    node.name = text_of(read_token(bytes_of(name, 0), 0, "").text);
+    if (!equals.empty()) read_arguments(node, piece.substr(equals.front() + 1), offset + equals.front() + 1);
+    return node;
+}
+
+} // namespace
+
+std::vector<std::size_t> plain_positions(std::string_view text, std::string_view characters) {
+    std::vector<std::size_t> positions;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        if (text[at] == '\\')
+            ++at;
+        else if (text[at] == '\'')
+            at = std::min(text.find('\'', at + 1), text.size());
+        else if (characters.contains(text[at]))
+            positions.push_back(at);
+    }
+    return positions;
+}
+
+FilterGraph parse_filtergraph(std::string_view text) {
+    auto ends = plain_positions(text, ";,");
+    ends.push_back(text.size());
+    FilterGraph graph;
+    std::size_t start = 0;
+    for (auto const end : ends) {
+        bool const begins_chain = start == 0 || text[start - 1] == ';';
+        graph.push_back(read_filter(text.substr(start, end - start), start, begins_chain));
+        start = end + 1;
+    }
+    return graph;
+}
+
+} // namespace aiselkwin_core::ffmpeg::graph
