@@ -16,8 +16,8 @@ namespace aiselkwin_core::files {
 
 namespace {
 
-std::expected<platform::Descriptor, IoError> open_file(fs::path const& path, int flags) {
-    platform::Descriptor file(open(path.c_str(), flags | O_CLOEXEC, 0600));
+std::expected<platform::Descriptor, IoError> open_file(fs::path const& path, int flags, mode_t mode = 0600) {
+    platform::Descriptor file(open(path.c_str(), flags | O_CLOEXEC, mode));
     if (!file) return std::unexpected(platform::SystemError{errno});
     return file;
 }
@@ -73,6 +73,13 @@ std::expected<void, IoError> write_atomic(fs::path const& path, std::span<std::b
 
 std::expected<void, IoError> write_atomic(fs::path const& path, std::string_view text) {
     return write_atomic(path, std::as_bytes(std::span(text)));
+}
+
+std::expected<void, IoError> create_file(fs::path const& path, std::string_view text) {
+    auto file = TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL, 0666));
+    auto written = write_and_flush(std::move(file), std::as_bytes(std::span(text)));
+    if (!written) unlink(path.c_str());
+    return written;
 }
 
 std::expected<std::string, IoError> read_file(fs::path const& path) {

@@ -34,6 +34,9 @@ struct IoError {
                                                         std::span<std::byte const> bytes);
 [[nodiscard]] std::expected<void, IoError> write_atomic(fs::path const& path, std::string_view text);
 
+// Makes a file of the user's, its content on the disk when this returns; EEXIST when anything has its name.
+[[nodiscard]] std::expected<void, IoError> create_file(fs::path const& path, std::string_view text);
+
 [[nodiscard]] std::expected<std::string, IoError> read_file(fs::path const& path);
 [[nodiscard]] std::expected<SecretText, IoError> read_secret_file(fs::path const& path);
 

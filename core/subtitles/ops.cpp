@@ -1,5 +1,6 @@
 #include "core/subtitles/ops.h"
 
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/files.h"
@@ -9,7 +10,10 @@
 #include "core/subtitles/transcript.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cerrno>
 #include <fmt/format.h>
+#include <unistd.h>
 #include <unordered_map>
 
 namespace aiselkwin_core::subtitles::ops {
@@ -20,6 +24,26 @@ std::expected<std::string, SubtitleError> read_file(fs::path const& path) {
     auto bytes = files::read_file(path);
     if (!bytes) return std::unexpected(Io{bytes.error().text()});
     return *std::move(bytes);
+}
+
+// Hidden, beside the output; shortened, since the longest names leave no room for the rest.
+fs::path temporary_sibling(fs::path const& folder, std::string_view name) {
+    static std::atomic<std::uint64_t> next = 0;
+    return folder / fmt::format(".{}.{}.{}.tmp", text::with_replacements(text::first_bytes(name, 200)),
+                                getpid(), next++);
+}
+
+std::expected<void, platform::SystemError> place(fs::path const& temporary, std::string_view text,
+                                                 fs::path const& output) {
+    auto placed = platform::move_no_replace(temporary, output);
+    if (placed) return placed;
+    std::error_code ignored;
+    fs::remove(temporary, ignored);
+    if (placed.error().code == EEXIST) return placed;
+    // Some file systems know neither links nor moves that refuse an existing name.
+    if (auto const created = files::create_file(output, text); !created)
+        return std::unexpected(platform::SystemError{created.error().code});
+    return {};
 }
 
 std::string display_text(std::string_view cue_text, SubtitleFormat format) {
@@ -97,6 +121,59 @@ SubtitleDocument merge_documents(SubtitleDocument const& first, SubtitleDocument
     }
     std::ranges::stable_sort(merged.cues, {}, &Cue::start_ms);
     return merged;
+}
+
+std::expected<void, SubtitleError> write_output(std::string_view text, std::vector<fs::path> const& inputs,
+                                                fs::path const& output) {
+    for (auto const& input : inputs)
+        if (path_parts::same(input, output) || platform::same_file(input, output))
+            return std::unexpected(OutputIsInput{output});
+    std::error_code error;
+    if (fs::exists(fs::symlink_status(output, error))) return std::unexpected(OutputExists{output});
+    auto const name = path_parts::file_name(output);
+    if (!name) return std::unexpected(Io{"the output has no file name"});
+
+    auto const temporary = temporary_sibling(path_parts::parent(output).value_or(""), *name);
+    if (auto const created = files::create_file(temporary, text); !created)
+        return std::unexpected(Io{created.error().text()});
+    if (auto const placed = place(temporary, text, output); !placed) {
+        if (placed.error().code == EEXIST) return std::unexpected(OutputExists{output});
+        return std::unexpected(Io{placed.error().text()});
+    }
+    return {};
+}
+
+std::expected<void, SubtitleError> write_document(SubtitleDocument const& document, fs::path const& input,
+                                                  fs::path const& output) {
+    return write_output(formats::write_text(document), {input}, output);
+}
+
+std::expected<std::size_t, SubtitleError> merge(fs::path const& first, fs::path const& second,
+                                                fs::path const& output) {
+    auto const format = transcript::subtitle_kind(output);
+    if (!format) return std::unexpected(UnknownFormat{output});
+    auto const a = TRY(load(first));
+    auto const b = TRY(load(second));
+    auto const merged = convert_document(merge_documents(a.document, b.document), *format);
+    TRY(write_output(formats::write_text(merged), {first, second}, output));
+    return a.skipped + b.skipped;
+}
+
+std::expected<std::size_t, SubtitleError> convert(fs::path const& input, std::string_view target_format,
+                                                  fs::path const& output) {
+    auto const format = formats::subtitle_format_from_name(target_format);
+    if (!format) return std::unexpected(UnknownTargetFormat{std::string(target_format)});
+    auto const loaded = TRY(load(input));
+    TRY(write_document(convert_document(loaded.document, *format), input, output));
+    return loaded.skipped;
+}
+
+std::expected<std::string, SubtitleError> reencode(fs::path const& input, fs::path const& output,
+                                                   std::optional<std::string_view> source_encoding) {
+    std::string const bytes = TRY(read_file(input));
+    auto const decoded = TRY(encoding::decode_text(bytes, source_encoding));
+    TRY(write_output(decoded.text, {input}, output));
+    return decoded.encoding;
 }
 
 } // namespace aiselkwin_core::subtitles::ops

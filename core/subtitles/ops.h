@@ -6,7 +6,6 @@
 #include "core/subtitles/document.h"
 
 #include <expected>
-#include <span>
 
 namespace aiselkwin_core::subtitles::ops {
 
@@ -23,5 +22,22 @@ std::vector<Cue> display_cues(std::vector<Cue> cues, SubtitleFormat format);
 SubtitleDocument convert_document(SubtitleDocument const& document, SubtitleFormat target);
 // In the first one's format, in the order of the cues' starts.
 SubtitleDocument merge_documents(SubtitleDocument const& first, SubtitleDocument const& second);
+
+// Places a finished file under a name that nothing has yet, and that is none of the files it was made from.
+// It is there as a whole or not at all.
+[[nodiscard]] std::expected<void, SubtitleError>
+write_output(std::string_view text, std::vector<fs::path> const& inputs, fs::path const& output);
+[[nodiscard]] std::expected<void, SubtitleError>
+write_document(SubtitleDocument const& document, fs::path const& input, fs::path const& output);
+
+// Each gives how many blocks of its inputs could not be read.
+[[nodiscard]] std::expected<std::size_t, SubtitleError>
+merge(fs::path const& first, fs::path const& second, fs::path const& output); // in the output's format
+[[nodiscard]] std::expected<std::size_t, SubtitleError>
+convert(fs::path const& input, std::string_view target_format, fs::path const& output);
+
+// Writes the same text as UTF-8 and gives the encoding that it was read in.
+[[nodiscard]] std::expected<std::string, SubtitleError>
+reencode(fs::path const& input, fs::path const& output, std::optional<std::string_view> source_encoding = {});
 
 } // namespace aiselkwin_core::subtitles::ops
