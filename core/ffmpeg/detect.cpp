@@ -143,8 +143,8 @@ std::expected<AnalysisRun, DetectError> run_analysis(fs::path const& ffmpeg, fs:
     if (request.end && *request.end <= start) return std::unexpected(Failed{"end must come after start"});
     auto child = process::spawn_child({.program = ffmpeg,
                                        .arguments = analysis_args(source, request, has_scdet),
-                                       .output = process::Stream::null,
-                                       .error = process::Stream::pipe});
+                                       .output = process::Stream::Null,
+                                       .error = process::Stream::Pipe});
     if (!child) return std::unexpected(CouldNotStart{child.error()});
     auto const deadline = Clock::now() + limit.chrono();
 

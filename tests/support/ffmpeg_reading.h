@@ -90,8 +90,8 @@ inline std::vector<OptionReading> read_options_as_ffmpeg(std::vector<std::string
     process::Command command{.program = "ffmpeg", .arguments = {"-loglevel", "debug", "-nostdin"}};
     command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
     command.environment["AV_LOG_FORCE_NOCOLOR"] = "1";
-    command.output = process::Stream::null;
-    command.error = process::Stream::pipe;
+    command.output = process::Stream::Null;
+    command.error = process::Stream::Pipe;
     auto child = process::spawn_child(command);
     if (!child) return {};
     std::string log;
