@@ -5,14 +5,20 @@
 // a worker thread.
 
 #include "core/base/secret_text.h"
+#include "core/media/extensions.h"
 #include "core/platform/files.h"
 
+#include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <expected>
 #include <filesystem>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <variant>
+#include <vector>
 
 namespace aiselkwin_core::files {
 
@@ -39,5 +45,69 @@ struct IoError {
 
 [[nodiscard]] std::expected<std::string, IoError> read_file(fs::path const& path);
 [[nodiscard]] std::expected<SecretText, IoError> read_secret_file(fs::path const& path);
+
+// A row of the file browser: a folder, or a media file.
+struct BrowserEntry {
+    std::string name;
+    fs::path path;
+    std::uint64_t size = 0;
+    std::optional<std::chrono::system_clock::time_point> modified;
+    std::optional<media::MediaKind> kind; // none: a folder
+};
+
+struct FolderError {
+    fs::path folder;
+    IoError reason;
+};
+std::string text_of(FolderError const& error);
+
+// Folders first, then files, each by name. Links, hidden entries and files that are no media are left out.
+[[nodiscard]] std::expected<std::vector<BrowserEntry>, FolderError> read_folder(fs::path const& folder);
+
+// The folder wished for, the videos folder, the home folder.
+std::vector<fs::path> browser_places(std::optional<fs::path> const& folder);
+struct Listing {
+    fs::path folder;
+    std::vector<BrowserEntry> entries;
+};
+std::optional<Listing> list_entries(std::span<fs::path const> places); // of the first that can be read
+
+std::string format_file_date(std::chrono::system_clock::time_point time); // local, "2026-01-31 18:05"
+
+// The same names are allowed as on every system: folders are shared.
+bool is_valid_name(std::string_view name);
+std::string numbered_name(std::string_view name, std::uint32_t number); // "clip (1).mp4"
+std::string free_output_name(fs::path const& folder, std::string_view name);
+
+struct InvalidName {
+    std::string name;
+};
+struct Exists {
+    fs::path path;
+};
+struct Failed {
+    std::string detail;
+};
+using RenameError = std::variant<InvalidName, Exists, Failed>;
+std::string text_of(RenameError const& error);
+
+// Gives the entry another name in its folder. Also changes only the letter case where the disk ignores it.
+[[nodiscard]] std::expected<fs::path, RenameError> rename(fs::path const& path, std::string_view new_name);
+// EEXIST when anything is at the target, EXDEV when that is on another disk.
+[[nodiscard]] std::expected<void, IoError> rename_no_replace(fs::path const& from, fs::path const& to);
+
+// A file, or a folder with everything in it, under the first free name. What was copied only in part goes to
+// the trash.
+[[nodiscard]] std::expected<fs::path, IoError> copy_into_folder(fs::path const& source,
+                                                                fs::path const& folder);
+
+struct SourceKept { // copied to another disk, but the source would not go to the trash
+    fs::path copy;
+    std::string detail;
+};
+using MoveError = std::variant<IoError, SourceKept>;
+std::string text_of(MoveError const& error);
+[[nodiscard]] std::expected<fs::path, MoveError> move_into_folder(fs::path const& source,
+                                                                  fs::path const& folder);
 
 } // namespace aiselkwin_core::files

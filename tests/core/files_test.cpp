@@ -1,16 +1,21 @@
 #include "core/files.h"
 
 #include "core/base/thread.h"
+#include "tests/support/log_lines.h"
 #include "tests/support/temporary_folder.h"
 
 #include <cerrno>
 #include <fstream>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
 
 namespace {
 
 using namespace aiselkwin_core;
+using aiselkwin_tests::read_file;
 using aiselkwin_tests::TemporaryFolder;
+using testing::ElementsAre;
+using testing::HasSubstr;
 namespace fs = std::filesystem;
 
 std::size_t entries_in(fs::path const& folder) {
@@ -60,6 +65,122 @@ TEST(WriteAtomic, ReadersNeverSeeAPart) {
         ASSERT_TRUE(seen == contents[0] || seen == contents[1]) << seen.size();
     }
     EXPECT_EQ(entries_in(folder.path()), 1u);
+}
+
+TEST(FileBrowser, ListsFoldersThenMediaByName) {
+    TemporaryFolder const folder;
+    auto const path = folder.path() / "browsed";
+    for (auto const* name :
+         {"b.MP4", "A.mp4", "a.mp4", "notes.txt", "x.doc", ".cache.mp4", "sub.doc/file.mp4"})
+        folder.file(path / name, "12345");
+    fs::create_symlink("A.mp4", path / "link.mp4");
+    ASSERT_EQ(mkfifo((path / "pipe.mp4").c_str(), 0600), 0);
+
+    aiselkwin_tests::LogLines lines;
+    fs::path const places[] = {folder.path() / "missing", path};
+    auto const listing = files::list_entries(places).value();
+    EXPECT_EQ(lines.take(),
+              std::vector{"INFO the file browser passes over " + places[0].string() + " does not exist"});
+    EXPECT_EQ(listing.folder, path);
+    std::vector<std::string> names;
+    for (auto const& entry : listing.entries)
+        names.push_back(entry.name);
+    EXPECT_THAT(names, ElementsAre("sub.doc", "A.mp4", "a.mp4", "b.MP4", "notes.txt"));
+    EXPECT_EQ(listing.entries[0].kind, std::nullopt);
+    EXPECT_EQ(listing.entries[4].kind, media::MediaKind::subtitle);
+    EXPECT_EQ(listing.entries[4].size, 5u);
+    EXPECT_EQ(text_of(files::read_folder(path / "A.mp4").error()),
+              (path / "A.mp4").string() + " is not a folder");
+}
+
+TEST(FileNames, FollowTheRulesOfEverySystem) {
+    for (auto const* good : {"a.mp4", ".profile", "COM10.mp4", "été 1.mkv", "console.txt", "com0"})
+        EXPECT_TRUE(files::is_valid_name(good)) << good;
+    for (std::string const bad : {"", ".", "..", "a/b", "a\\b", "a|b.mp4", "a ", "a.", "a\n", "a\u0085",
+                                  "con.txt", "Aux .mp4", "lpt9", "NUL.tar.gz"})
+        EXPECT_FALSE(files::is_valid_name(bad)) << bad;
+
+    TemporaryFolder const folder;
+    struct {
+        char const *name, *next;
+    } const cases[] = {{"clip.mp4", "clip (1).mp4"},
+                       {"archive.tar.gz", "archive.tar (1).gz"},
+                       {".profile", ".profile (1)"},
+                       {"notes.", "notes. (1)"}};
+    for (auto const& c : cases) {
+        EXPECT_EQ(files::free_output_name(folder.path(), c.name), c.name);
+        folder.file(c.name);
+        EXPECT_EQ(files::free_output_name(folder.path(), c.name), c.next);
+    }
+}
+
+TEST(Renaming, NeverReplaces) {
+    TemporaryFolder const folder;
+    auto const clip = folder.file("Clip.mp4", "clip");
+    auto const other = folder.file("other.mp4", "other");
+    EXPECT_EQ(text_of(files::rename(clip, "a|b.mp4").error()), "« a|b.mp4 » is not a valid name");
+    EXPECT_EQ(text_of(files::rename(clip, "other.mp4").error()), other.string() + " already exists");
+    EXPECT_EQ(files::rename(clip, "Clip.mp4").value(), clip);
+    // Two names of one file that differ in case: as on a disk that ignores it, until the last step.
+    fs::create_hard_link(clip, folder.path() / "clip.mp4");
+    EXPECT_TRUE(std::holds_alternative<files::Exists>(files::rename(clip, "clip.mp4").error()));
+    EXPECT_EQ(entries_in(folder.path()), 3u);
+    EXPECT_EQ(read_file(clip), "clip");
+    EXPECT_EQ(files::rename(clip, "new.mp4").value(), folder.path() / "new.mp4");
+    EXPECT_EQ(read_file(other), "other");
+}
+
+TEST(Copying, TakesTheFirstFreeName) {
+    TemporaryFolder const folder;
+    std::string const content(3'000'000, 'x');
+    auto const clip = folder.file("clips/clip.mp4", content);
+    folder.file("clips/clip (1).mp4", "1");
+    folder.file("clips/.hidden/deep", "2");
+    fs::create_symlink(clip, folder.path() / "clips/link.mp4");
+    auto const clips = clip.parent_path();
+
+    auto const copy = files::copy_into_folder(clip, clips).value();
+    EXPECT_EQ(copy, clips / "clip (2).mp4");
+    EXPECT_EQ(read_file(copy), content);
+
+    EXPECT_EQ(files::copy_into_folder(clips, clips / ".hidden").error().text(),
+              "cannot copy a folder into itself");
+    auto const copies = files::copy_into_folder(clips, folder.path()).value();
+    EXPECT_EQ(copies, folder.path() / "clips (1)");
+    EXPECT_EQ(read_file(copies / ".hidden/deep"), "2");
+    EXPECT_EQ(entries_in(copies), 4u); // without the link
+
+    ASSERT_EQ(mkfifo((folder.path() / "pipe").c_str(), 0600), 0);
+    EXPECT_FALSE(files::copy_into_folder(folder.path() / "pipe", clips));
+}
+
+TEST(Moving, KeepsWhatIsInTheWay) {
+    TemporaryFolder const folder;
+    auto const clip = folder.file("clip.mp4", "new");
+    auto const target = folder.file("target/clip.mp4", "old").parent_path();
+    EXPECT_EQ(files::move_into_folder(clip, folder.path() / "target/..").value(), clip);
+    EXPECT_EQ(files::move_into_folder(clip, target).value(), target / "clip (1).mp4");
+    EXPECT_FALSE(fs::exists(clip));
+    EXPECT_EQ(read_file(target / "clip.mp4"), "old");
+}
+
+TEST(Moving, ToAnotherDiskCopiesAndThenTrashesTheSource) {
+    TemporaryFolder const folder;
+    auto const clip = folder.file("clip.mp4", "clip");
+    std::string memory = "/dev/shm/aiselkwin-test-XXXXXX";
+    if (!mkdtemp(memory.data())) GTEST_SKIP() << "this machine has no second disk to write to";
+    auto const there = files::move_into_folder(clip, memory);
+    ASSERT_TRUE(there) << text_of(there.error());
+    EXPECT_EQ(read_file(*there), "clip");
+    EXPECT_FALSE(fs::exists(clip));
+
+    // There is no trash for files in memory: both stay.
+    auto const back = files::move_into_folder(*there, folder.path());
+    EXPECT_THAT(text_of(back.error()),
+                HasSubstr("copied to " + clip.string() + " but the source could not be trashed: "));
+    EXPECT_TRUE(fs::exists(*there));
+    EXPECT_EQ(read_file(clip), "clip");
+    fs::remove_all(memory);
 }
 
 } // namespace
