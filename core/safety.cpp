@@ -44,7 +44,7 @@ bool is_allowed(fs::path const& candidate, fs::path const& video_folder, Folders
     auto const place = real_path(nearest_existing(candidate));
     if (!place) return false;
     auto const holds_it = [&](fs::path const& folder) { return path_parts::is_inside(*place, folder); };
-    if (allowed == Folders::also_chosen && std::ranges::any_of(chosen_folders(), holds_it)) return true;
+    if (allowed == Folders::AlsoChosen && std::ranges::any_of(chosen_folders(), holds_it)) return true;
     auto const folder = real_path(video_folder);
     return folder && holds_it(*folder);
 }

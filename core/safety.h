@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 enum class PathRefusal { NoVideo, NotAllowed, LoadedVideo, NoName };
 std::string_view text_of(PathRefusal refusal);
 
-enum class Folders { of_the_video, also_chosen };
+enum class Folders { OfTheVideo, AlsoChosen };
 
 // `name` is relative to the video's folder, or absolute. The file need not exist yet. The result is absolute
 // with "." and ".." folded away.

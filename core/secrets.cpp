@@ -33,7 +33,7 @@ std::expected<platform::SecretName, KeyStoreError> entry_name(std::string const&
 }
 
 KeyStoreError error_of(platform::SecretStoreError error) {
-    if (error.kind == platform::SecretStoreError::Kind::several_entries)
+    if (error.kind == platform::SecretStoreError::Kind::SeveralEntries)
         return StoreRefused{"several entries match"};
     return StoreLocked{std::move(error.detail)};
 }

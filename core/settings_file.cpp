@@ -18,44 +18,44 @@ namespace {
 constexpr log::Logger logger{"aiselkwin_core::settings"};
 
 // Some fields came later than the first files; they are written only where they say something.
-enum class Written { always, unless_default };
+enum class Written { Always, UnlessDefault };
 
 // The keys of the file in their order. Reading, writing and the list of known keys all come from here.
 template <class Visit> void for_each_field(std::type_identity<Settings>, Visit const& visit) {
-    visit("language", &Settings::language, Written::always);
-    visit("theme", &Settings::theme, Written::always);
-    visit("active_provider", &Settings::active_provider, Written::always);
-    visit("provider_models", &Settings::provider_models, Written::always);
-    visit("last_browsed_path", &Settings::last_browsed_path, Written::always);
-    visit("volume", &Settings::volume, Written::always);
-    visit("whisper_model_name", &Settings::whisper_model_name, Written::always);
-    visit("ollama_base_url", &Settings::ollama_base_url, Written::always);
-    visit("ffmpeg_folder", &Settings::ffmpeg_folder, Written::always);
-    visit("whisper_folder", &Settings::whisper_folder, Written::always);
-    visit("transcribe_language", &Settings::transcribe_language, Written::always);
-    visit("cloud_transcribe_provider", &Settings::cloud_transcribe_provider, Written::unless_default);
-    visit("max_ffmpeg_retries", &Settings::max_ffmpeg_retries, Written::always);
-    visit("legacy_imported", &Settings::legacy_imported, Written::always);
-    visit("legacy_keys_imported", &Settings::legacy_keys_imported, Written::always);
-    visit("onboarding_seen", &Settings::onboarding_seen, Written::unless_default);
-    visit("update_dismissed_version", &Settings::update_dismissed_version, Written::always);
-    visit("update_last_checked", &Settings::update_last_checked, Written::always);
-    visit("window_size", &Settings::window_size, Written::always);
-    visit("window_position", &Settings::window_position, Written::always);
-    visit("window_position_px", &Settings::window_position_px, Written::unless_default);
-    visit("reopen_last_video", &Settings::reopen_last_video, Written::unless_default);
-    visit("last_video", &Settings::last_video, Written::unless_default);
-    visit("presets", &Settings::presets, Written::unless_default);
+    visit("language", &Settings::language, Written::Always);
+    visit("theme", &Settings::theme, Written::Always);
+    visit("active_provider", &Settings::active_provider, Written::Always);
+    visit("provider_models", &Settings::provider_models, Written::Always);
+    visit("last_browsed_path", &Settings::last_browsed_path, Written::Always);
+    visit("volume", &Settings::volume, Written::Always);
+    visit("whisper_model_name", &Settings::whisper_model_name, Written::Always);
+    visit("ollama_base_url", &Settings::ollama_base_url, Written::Always);
+    visit("ffmpeg_folder", &Settings::ffmpeg_folder, Written::Always);
+    visit("whisper_folder", &Settings::whisper_folder, Written::Always);
+    visit("transcribe_language", &Settings::transcribe_language, Written::Always);
+    visit("cloud_transcribe_provider", &Settings::cloud_transcribe_provider, Written::UnlessDefault);
+    visit("max_ffmpeg_retries", &Settings::max_ffmpeg_retries, Written::Always);
+    visit("legacy_imported", &Settings::legacy_imported, Written::Always);
+    visit("legacy_keys_imported", &Settings::legacy_keys_imported, Written::Always);
+    visit("onboarding_seen", &Settings::onboarding_seen, Written::UnlessDefault);
+    visit("update_dismissed_version", &Settings::update_dismissed_version, Written::Always);
+    visit("update_last_checked", &Settings::update_last_checked, Written::Always);
+    visit("window_size", &Settings::window_size, Written::Always);
+    visit("window_position", &Settings::window_position, Written::Always);
+    visit("window_position_px", &Settings::window_position_px, Written::UnlessDefault);
+    visit("reopen_last_video", &Settings::reopen_last_video, Written::UnlessDefault);
+    visit("last_video", &Settings::last_video, Written::UnlessDefault);
+    visit("presets", &Settings::presets, Written::UnlessDefault);
 }
 
 template <class Visit> void for_each_field(std::type_identity<LastVideo>, Visit const& visit) {
-    visit("path", &LastVideo::path, Written::always);
-    visit("position_ms", &LastVideo::position_ms, Written::always);
+    visit("path", &LastVideo::path, Written::Always);
+    visit("position_ms", &LastVideo::position_ms, Written::Always);
 }
 
 template <class Visit> void for_each_field(std::type_identity<Preset>, Visit const& visit) {
-    visit("name", &Preset::name, Written::always);
-    visit("command", &Preset::command, Written::always);
+    visit("name", &Preset::name, Written::Always);
+    visit("command", &Preset::command, Written::Always);
 }
 
 template <class Record> bool has_key(std::string_view key) {
@@ -134,7 +134,7 @@ struct Writer {
     template <class Record> static OrderedJson write_record(Record const& record) {
         OrderedJson result = OrderedJson::object();
         for_each_field(std::type_identity<Record>(), [&](char const* key, auto field, Written written) {
-            if (written == Written::always || record.*field != Record().*field)
+            if (written == Written::Always || record.*field != Record().*field)
                 result[key] = write(record.*field);
         });
         return result;

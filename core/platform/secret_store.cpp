@@ -23,7 +23,7 @@ template <class Object> using Owned = std::unique_ptr<Object, Release>;
 using Attributes = std::unique_ptr<GHashTable, decltype(&g_hash_table_unref)>;
 
 SecretStoreError unavailable(std::string detail) {
-    return {SecretStoreError::Kind::unavailable, std::move(detail)};
+    return {SecretStoreError::Kind::Unavailable, std::move(detail)};
 }
 
 // A GLib call's error, released when it goes out of scope.
@@ -107,7 +107,7 @@ std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretNam
         auto const items = TRY(search(service.get(), name, cancellable));
         if (items.empty()) return std::nullopt;
         if (items.size() > 1)
-            return std::unexpected(SecretStoreError{SecretStoreError::Kind::several_entries, ""});
+            return std::unexpected(SecretStoreError{SecretStoreError::Kind::SeveralEntries, ""});
         std::unique_ptr<SecretValue, void (*)(gpointer)> const value(secret_item_get_secret(items[0].get()),
                                                                      secret_value_unref);
         if (!value) return std::unexpected(unavailable("the entry has no secret"));

@@ -18,7 +18,7 @@ struct SecretName {
 };
 
 struct SecretStoreError {
-    enum class Kind { unavailable, several_entries } kind; // unavailable: locked, absent or silent
+    enum class Kind { Unavailable, SeveralEntries } kind; // Unavailable: locked, absent or silent
     std::string detail;
 };
 

@@ -87,7 +87,7 @@ TEST(FileBrowser, ListsFoldersThenMediaByName) {
         names.push_back(entry.name);
     EXPECT_THAT(names, ElementsAre("sub.doc", "A.mp4", "a.mp4", "b.MP4", "notes.txt"));
     EXPECT_EQ(listing.entries[0].kind, std::nullopt);
-    EXPECT_EQ(listing.entries[4].kind, media::MediaKind::subtitle);
+    EXPECT_EQ(listing.entries[4].kind, media::MediaKind::Subtitle);
     EXPECT_EQ(listing.entries[4].size, 5u);
     EXPECT_EQ(text_of(files::read_folder(path / "A.mp4").error()),
               (path / "A.mp4").string() + " is not a folder");

@@ -16,7 +16,7 @@ struct Confinement : testing::Test {
     fs::path const elsewhere = folder.file("elsewhere/other.mp4").parent_path();
 
     std::expected<fs::path, PathRefusal> resolve(std::string_view name,
-                                                 Folders allowed = Folders::of_the_video) const {
+                                                 Folders allowed = Folders::OfTheVideo) const {
         return resolve_in_folder(video, name, allowed);
     }
 };
@@ -34,7 +34,7 @@ TEST_F(Confinement, NamesStayInTheVideosFolder) {
                              std::string("/out.mp4"), std::string("other.mp4\0.txt", 14)})
         EXPECT_EQ(resolve(name), std::unexpected(PathRefusal::NotAllowed)) << name;
     EXPECT_EQ(resolve(" \t"), std::unexpected(PathRefusal::NoName));
-    EXPECT_EQ(resolve_in_folder({}, "", Folders::also_chosen), std::unexpected(PathRefusal::NoVideo));
+    EXPECT_EQ(resolve_in_folder({}, "", Folders::AlsoChosen), std::unexpected(PathRefusal::NoVideo));
 }
 
 TEST_F(Confinement, LinksDoNotLeadOut) {
@@ -59,14 +59,14 @@ TEST_F(Confinement, TheLoadedVideoIsKnownUnderEveryName) {
 
 TEST_F(Confinement, ChosenFoldersCountOnlyWhereAllowed) {
     auto const output = (elsewhere / "out.mp4").string();
-    EXPECT_EQ(resolve(output, Folders::also_chosen), std::unexpected(PathRefusal::NotAllowed));
+    EXPECT_EQ(resolve(output, Folders::AlsoChosen), std::unexpected(PathRefusal::NotAllowed));
     fs::create_directory_symlink(elsewhere, root / "link");
     auto const before = chosen_folders().size();
     EXPECT_EQ(register_chosen_folder(root / "link"), fs::canonical(elsewhere));
     EXPECT_EQ(register_chosen_folder(elsewhere), fs::canonical(elsewhere));
     EXPECT_EQ(register_chosen_folder(video), std::unexpected(PathRefusal::NotAllowed));
     EXPECT_EQ(chosen_folders().size(), before + 1);
-    EXPECT_EQ(resolve(output, Folders::also_chosen), output);
+    EXPECT_EQ(resolve(output, Folders::AlsoChosen), output);
     EXPECT_EQ(resolve(output), std::unexpected(PathRefusal::NotAllowed));
 }
 

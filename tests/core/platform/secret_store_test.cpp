@@ -28,9 +28,9 @@ TEST(SecretStore, ALockedKeyringIsReportedWithoutAsking) {
     ASSERT_TRUE(store_secret(name, SecretText("kept")));
     {
         aiselkwin_tests::LockedKeyring const locked;
-        EXPECT_EQ(find_secret(name).error().kind, Kind::unavailable);
+        EXPECT_EQ(find_secret(name).error().kind, Kind::Unavailable);
         EXPECT_EQ(store_secret(name, SecretText("new")).error().detail, "the keyring is locked");
-        EXPECT_EQ(remove_secret(name).error().kind, Kind::unavailable);
+        EXPECT_EQ(remove_secret(name).error().kind, Kind::Unavailable);
     }
     EXPECT_EQ(find_secret(name).value(), SecretText("kept"));
     EXPECT_TRUE(remove_secret(name));
