@@ -1,6 +1,7 @@
 #include "core/base/text.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <limits>
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
@@ -236,6 +237,27 @@ std::optional<std::pair<std::string_view, std::string_view>> split_once(std::str
     std::size_t const at = text.find(separator);
     if (at == std::string_view::npos) return std::nullopt;
     return std::pair(text.substr(0, at), text.substr(at + separator.size()));
+}
+
+std::string quoted(std::string_view text) {
+    std::string result = "\"";
+    for (std::size_t at = 0; at < text.size();) {
+        auto const c = character_at(text, at);
+        if (c.value == '"' || c.value == '\\')
+            (result += '\\') += static_cast<char>(c.value);
+        else if (c.value == '\n')
+            result += "\\n";
+        else if (c.value == '\r')
+            result += "\\r";
+        else if (c.value == '\t')
+            result += "\\t";
+        else if (is_control(c.value))
+            result += fmt::format("\\u{{{:x}}}", static_cast<std::uint32_t>(c.value));
+        else
+            append_character(result, c.value);
+        at += c.length;
+    }
+    return result + '"';
 }
 
 std::string replace_all(std::string_view text, std::string_view what, std::string_view with) {

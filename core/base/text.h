@@ -64,6 +64,8 @@ std::vector<std::string_view>
 lines(std::string_view text); // without their line feeds, a CR before one left out
 std::optional<std::pair<std::string_view, std::string_view>> split_once(std::string_view text,
                                                                         std::string_view separator);
+// Between double quotes, with backslashes before what would mislead: quotes, backslashes, control characters.
+std::string quoted(std::string_view text);
 std::string replace_all(std::string_view text, std::string_view what, std::string_view with);
 
 } // namespace aiselkwin_core::text
