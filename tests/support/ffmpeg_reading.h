@@ -83,9 +83,8 @@ struct OptionReading {
     bool operator==(OptionReading const&) const = default;
 };
 
-// Asks the installed ffmpeg, which explains its reading when it is told to be talkative. The command should
-// name a missing input, so that nothing happens after the reading.
-inline std::vector<OptionReading> read_options_as_ffmpeg(std::vector<std::string> const& arguments) {
+// What the installed ffmpeg says of a command when it is told to be talkative.
+inline std::string talk_of_ffmpeg(std::vector<std::string> const& arguments) {
     namespace process = aiselkwin_core::process;
     process::Command command{.program = "ffmpeg", .arguments = {"-loglevel", "debug", "-nostdin"}};
     command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
@@ -93,7 +92,7 @@ inline std::vector<OptionReading> read_options_as_ffmpeg(std::vector<std::string
     command.output = process::Stream::Null;
     command.error = process::Stream::Pipe;
     auto child = process::spawn_child(command);
-    if (!child) return {};
+    if (!child) return "";
     std::string log;
     std::byte buffer[65536];
     while (true) {
@@ -102,7 +101,12 @@ inline std::vector<OptionReading> read_options_as_ffmpeg(std::vector<std::string
         log.append(reinterpret_cast<char const*>(buffer), *size);
     }
     child->wait();
+    return log;
+}
 
+// The command should name a missing input, so that nothing happens after the reading.
+inline std::vector<OptionReading> read_options_as_ffmpeg(std::vector<std::string> const& arguments) {
+    auto const log = talk_of_ffmpeg(arguments);
     std::vector<OptionReading> readings;
     constexpr std::string_view start = "Reading option '", middle = "' ... matched as ",
                                value_start = " with argument ";
@@ -119,6 +123,23 @@ inline std::vector<OptionReading> read_options_as_ffmpeg(std::vector<std::string
         readings.push_back(std::move(reading));
     }
     return readings;
+}
+
+// Each parameter that a filter of the command was given, as "scale.w".
+inline std::vector<std::string> filter_keys_as_ffmpeg(std::vector<std::string> const& arguments) {
+    auto const log = talk_of_ffmpeg(arguments);
+    std::vector<std::string> keys;
+    constexpr std::string_view filter = "[Parsed_", setting = "] Setting '";
+    for (std::size_t at = log.find(filter); at != std::string::npos; at = log.find(filter, at + 1)) {
+        auto const line = std::string_view(log).substr(at, log.find('\n', at) - at);
+        auto const key = line.find(setting);
+        if (key == std::string_view::npos) continue;
+        auto const instance = line.substr(filter.size(), line.find(" @ ") - filter.size()); // "scale_0"
+        auto const name = instance.substr(0, instance.rfind('_'));
+        auto const rest = line.substr(key + setting.size());
+        keys.push_back(std::string(name) + "." + std::string(rest.substr(0, rest.find('\''))));
+    }
+    return keys;
 }
 
 } // namespace aiselkwin_tests

@@ -3,8 +3,10 @@
 // Why a command that the model proposed may not run. The text goes back to the model, which is expected to
 // correct the command, so it names the culprit and, wherever the program knows it, what to write instead.
 
+#include <expected>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -75,6 +77,11 @@ using Refusal = std::variant<Overwrite, Protocol, OutsideFolders, WritesInput, S
                              QuotedFilterName, ValueReading, EndlessInput, NotAllowed, NotCarried>;
 
 std::string text_of(Refusal const& refusal);
+
+// return refuse(Overwrite{});
+inline std::unexpected<Refusal> refuse(Refusal refusal) {
+    return std::unexpected(std::move(refusal));
+}
 
 // A name from the model's text as a refusal may repeat it. Anything but a short plain word is withheld, so
 // that a text smuggled into a command cannot speak to the model through its refusal.

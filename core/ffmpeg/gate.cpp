@@ -1,0 +1,270 @@
+#include "core/ffmpeg/gate.h"
+
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/allow/options.h"
+#include "core/ffmpeg/allow/refused_names.h"
+#include "core/ffmpeg/catalog.h"
+#include "core/ffmpeg/gate/file_names.h"
+#include "core/ffmpeg/gate/generator_checks.h"
+#include "core/ffmpeg/gate/input_files.h"
+#include "core/ffmpeg/gate/option_checks.h"
+#include "core/media/timecode.h"
+#include "core/safety.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+namespace aiselkwin_core::ffmpeg::gate {
+
+namespace {
+
+namespace fs = std::filesystem;
+using allow::formats::CounterMode;
+using allow::formats::OutputFormat;
+using allow::options::OptionPlace;
+
+std::unexpected<Refusal> refuse(RefusedKind kind, std::string_view name, std::string detail) {
+    return refuse(NotAllowed{kind, std::string(name), std::move(detail)});
+}
+
+struct Output {
+    OutputKind kind = OutputKind::Single;
+    OutputFormat format;
+    fs::path path;
+    [[nodiscard]] std::string_view muxer() const {
+        switch (kind) {
+        case OutputKind::PictureSeries:
+            return "image2";
+        case OutputKind::Parts:
+            return "segment";
+        case OutputKind::Single:
+            break;
+        }
+        return format.muxer;
+    }
+};
+
+std::optional<OutputKind> kind_of(OutputFormat const& format, std::string_view file_name) {
+    if (!file_name.contains('%')) return OutputKind::Single;
+    if (!has_image_counter(file_name) || format.counter == CounterMode::None) return std::nullopt;
+    return format.counter == CounterMode::Parts ? OutputKind::Parts : OutputKind::PictureSeries;
+}
+
+std::string why_no_format(std::string_view output) {
+    if (output.contains('%'))
+        return "a counter is %0Nd (N from 1 to 9), with .png or .jpg for an image series or a container for "
+               "parts";
+    if (auto const reason = allow::refusal_reason(lowercase_extension(output).value_or("")))
+        return std::string(*reason);
+    std::vector<std::string_view> extensions;
+    for (auto const& format : allow::formats::outputs())
+        extensions.push_back(format.extension);
+    return fmt::format("the output's extension picks its format, one of: {}", fmt::join(extensions, ", "));
+}
+
+std::expected<Output, Refusal> read_output(std::string_view written, fs::path const& video) {
+    auto const text = TRY(strip_file_scheme(written));
+    auto const file_name = file_name_part(text);
+    if (text.find('%') < text.size() - file_name.size())
+        return refuse(RefusedKind::Value, "output",
+                      "a '%' belongs in the file name only, as one %0Nd counter: name the folder without it");
+
+    auto const format = allow::formats::output_format(file_name);
+    auto const kind = format ? kind_of(*format, file_name) : std::nullopt;
+    if (!kind) return refuse(RefusedKind::OutputExtension, shown_extension(text), why_no_format(text));
+
+    auto const path = safety::resolve_in_folder(video, text, safety::Folders::also_chosen);
+    if (!path && path.error() == safety::PathRefusal::LoadedVideo) return refuse(WritesInput{"output"});
+    if (!path) return refuse(OutsideFolders{"output"});
+    Output output{*kind, *format, *path};
+    if (output.kind == OutputKind::Single && output.muxer() == "image2" &&
+        path_parts::parent(output.path).value_or("").native().contains('%'))
+        return refuse(
+            RefusedKind::OutputExtension, format->extension,
+            "the video's folder name holds a '%', which the image2 muxer reads as a counter: write one "
+            "picture as .webp, or a series named frame_%04d.png");
+    return output;
+}
+
+std::expected<void, Refusal> check_seek(std::string_view time, catalog::Catalog const& catalogue) {
+    return check_option({"-ss", time}, *allow::options::lookup("-ss", OptionPlace::Input), catalogue);
+}
+
+// The model's own "-ss" in front of the loaded video's "-i".
+struct FastSeek {
+    std::string written;
+    Duration start;
+};
+
+// Takes the arguments one after the other. Options wait until an "-i", or the end, tells whose they are.
+class Reader {
+public:
+    Reader(fs::path const& video, catalog::Catalog const& catalogue) : video_(video), catalogue_(catalogue) {}
+
+    std::expected<void, Refusal> read(std::span<std::string const> arguments) {
+        for (std::size_t at = 0; at < arguments.size(); ++at) {
+            WrittenOption option{arguments[at], std::nullopt};
+            if (TRY(takes_value(option.name))) {
+                if (++at == arguments.size())
+                    return refuse(RefusedKind::Value, shown_name(option.name), "the option needs a value");
+                option.value = arguments[at];
+            }
+            if (allow::options::base_name(option.name) != "-i") {
+                pending.push_back(option);
+                continue;
+            }
+            bool const is_video =
+                !input_seen_ && option.name == "-i" && names_loaded_video(video_, *option.value);
+            TRY(is_video ? read_video_input() : read_extra_input(option));
+            video_input_written |= is_video;
+            input_seen_ = true;
+            pending.clear();
+        }
+        return {};
+    }
+
+    std::vector<WrittenOption> pending; // in the end, the output's
+    std::vector<ExtraInput> extra_inputs;
+    std::optional<FastSeek> fast_seek;
+    bool video_input_written = false;
+
+private:
+    // Whether the next argument is the option's value, whatever it looks like.
+    static std::expected<bool, Refusal> takes_value(std::string_view written) {
+        if (written.size() < 2 || !written.starts_with('-')) return refuse(StrayArgument{});
+        auto const name = allow::options::base_name(written);
+        if (name == "-y") return refuse(Overwrite{});
+        auto const rows = allow::options::all();
+        auto const row = std::ranges::find(rows, name, &allow::options::OptionSpec::name);
+        if (row == rows.end()) return refuse(misplaced_option(written, OptionPlace::Output));
+        return row->takes_value();
+    }
+
+    std::expected<void, Refusal> read_video_input() {
+        if (pending.empty()) return {};
+        if (pending.size() > 1 || pending[0].name != "-ss") {
+            auto const other =
+                std::ranges::find_if(pending, [](auto const& option) { return option.name != "-ss"; });
+            return refuse(
+                RefusedKind::Option, shown_name((other == pending.end() ? pending.back() : *other).name),
+                "the loaded video takes one input option, -ss <time>, right before its -i (a fast seek); "
+                "write every other option after the last -i");
+        }
+        TRY(check_seek(*pending[0].value, catalogue_));
+        auto const start = media::timecode::parse_ms(*pending[0].value);
+        if (!start)
+            return refuse(
+                RefusedKind::Value, "-ss",
+                "expected a time from the video's start such as 90, 1.5 or 00:01:30, without a sign nor a "
+                "unit");
+        fast_seek = FastSeek{std::string(*pending[0].value), *start};
+        return {};
+    }
+
+    std::expected<void, Refusal> read_extra_input(WrittenOption const& input) {
+        auto const side = TRY(check_option_list(pending, OptionPlace::Input, video_, catalogue_));
+        auto const* const row = allow::options::lookup(input.name, OptionPlace::Input);
+        if (row == nullptr) return refuse(misplaced_option(input.name, OptionPlace::Input));
+        TRY(check_option(input, *row, catalogue_));
+        ExtraInput extra{side.arguments, {}, side.loop_option, side.bounded};
+        if (side.lavfi) {
+            TRY(check_generator(*input.value, catalogue_));
+            extra.source = Generator{std::string(*input.value)};
+        } else {
+            extra.source = TRY(read_file(*input.value));
+        }
+        extra_inputs.push_back(std::move(extra));
+        return {};
+    }
+
+    std::expected<InputFile, Refusal> read_file(std::string_view written) const {
+        auto const name = TRY(input_name(video_, written));
+        auto const allowed = allow::formats::input_extensions();
+        auto const extension = lowercase_extension(name).value_or("");
+        if (std::ranges::find(allowed, extension) == allowed.end()) {
+            auto const reason = allow::refusal_reason(extension);
+            return refuse(RefusedKind::InputExtension, shown_extension(name),
+                          reason ? std::string(*reason)
+                                 : fmt::format("an extra input is a file of one of these extensions: {}",
+                                               fmt::join(allowed, ", ")));
+        }
+        auto path = TRY(resolve_input(video_, name, "-i"));
+        return InputFile{std::move(path), is_image_extension(name)};
+    }
+
+    fs::path const& video_;
+    catalog::Catalog const& catalogue_;
+    bool input_seen_ = false;
+};
+
+// What stands in front of the loaded video: the model's own seek or the caller's, never both.
+std::expected<std::vector<std::string>, Refusal>
+read_seeks(Reader const& reader, std::span<Duration const> seek_points, catalog::Catalog const& catalogue) {
+    std::vector<std::string> options;
+    if (reader.fast_seek) {
+        if (!seek_points.empty())
+            return refuse(
+                RefusedKind::Option, "-ss",
+                "the program seeks the loaded video itself for this command: write the start as an output "
+                "-ss, after the last -i, and leave the video's -i out");
+        for (auto const& option : reader.pending)
+            if (allow::options::base_name(option.name) == "-to")
+                return refuse(
+                    RefusedKind::Option, "-to",
+                    "with -ss before the loaded video's -i, -to would count from that seek point, not from "
+                    "the video's start: give the length with -t");
+        options = {"-ss", reader.fast_seek->written};
+    }
+    for (auto const point : seek_points) {
+        auto const time = media::timecode::format_hms_millis(point);
+        TRY(check_seek(time, catalogue));
+        options.insert(options.end(), {"-ss", time});
+    }
+    return options;
+}
+
+std::expected<void, Refusal> check_inputs_against(fs::path const& output, bool bounded,
+                                                  std::span<ExtraInput const> inputs) {
+    for (auto const& input : inputs)
+        if (auto const* const file = std::get_if<InputFile>(&input.source);
+            file && safety::same_path(file->path, output))
+            return refuse(WritesInput{"-i"});
+    for (auto const& input : inputs)
+        if (!bounded && input.loop_option && !input.bounded) return refuse(EndlessInput{*input.loop_option});
+    return {};
+}
+
+} // namespace
+
+std::expected<PreparedCommand, Refusal> build_command(std::span<std::string const> arguments,
+                                                      fs::path const& video, std::string_view output_text,
+                                                      std::span<Duration const> seek_points,
+                                                      catalog::Catalog const& catalogue) {
+    auto const output = TRY(read_output(output_text, video));
+    Reader reader(video, catalogue);
+    TRY(reader.read(arguments));
+    auto const side =
+        TRY(check_option_list(reader.pending, OptionPlace::Output, video, catalogue, output.muxer()));
+    auto const input_options = TRY(read_seeks(reader, seek_points, catalogue));
+    TRY(check_inputs_against(output.path, side.bounded, reader.extra_inputs));
+    TRY(check_muxer_carried(output.muxer(), output.format.counter, catalogue));
+    if (output.kind == OutputKind::Parts)
+        TRY(check_muxer_carried(output.format.muxer, output.format.counter, catalogue));
+
+    PreparedCommand command;
+    command.output_kind = output.kind;
+    command.input = video;
+    command.input_options = input_options;
+    command.extra_inputs = std::move(reader.extra_inputs);
+    command.output_options = side.arguments;
+    command.output = output.path;
+    if (reader.fast_seek) command.start_offset = reader.fast_seek->start;
+    command.format = output.format;
+    command.video_input_written = reader.video_input_written;
+    return command;
+}
+
+} // namespace aiselkwin_core::ffmpeg::gate

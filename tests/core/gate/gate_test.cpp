@@ -1,0 +1,135 @@
+#include "gate_fixture.h"
+
+namespace aiselkwin_core::ffmpeg::gate {
+namespace {
+
+using Arguments = std::vector<std::string>;
+namespace fs = std::filesystem;
+
+TEST_F(GateTest, TellsTheModelWhatIsWrong) {
+    file("logo.png");
+    file("notes.txt");
+    fs::create_symlink("/etc", folder / "link");
+    struct {
+        char const* arguments;
+        char const* output;
+        char const* text; // its beginning
+    } const cases[] = {
+        {"", "out",
+         "output extension '' is not allowed: the output's extension picks its format, one of: mp4, mov, "
+         "mkv"},
+        {"", "list.m3u8", "output extension 'm3u8' is not allowed: HLS is not supported"},
+        {"", "frame_%04d.gif", "output extension 'gif' is not allowed: a counter is %0Nd"},
+        {"", "clip%.mp4", "output extension 'mp4' is not allowed: a counter is %0Nd"},
+        {"", "50%/out.mp4", "the value given to output is refused: a '%' belongs in the file name only"},
+        {"", "still.png", "output extension 'png' is not allowed: the video's folder name holds a '%'"},
+        {"", "udp:out.ts", "network and stream protocols are not allowed: udp:"},
+        {"", "file:file://RTMP://a/out.mp4", "network and stream protocols are not allowed: rtmp:"},
+        {"", "subfile,,start,0,,:out.mp4", "network and stream protocols are not allowed: subfile:"},
+        {"", "film.mp4", "the output is the loaded video, which is never written over"},
+        {"", "./x/../film.mp4", "the output is the loaded video, which is never written over"},
+        {"", "../out.mp4", "the file named by output must stay in the video's folder"},
+        {"", "link/out.mp4", "the file named by output must stay in the video's folder"},
+        {"", "/etc/out.mp4", "the file named by output must stay in the video's folder"},
+        {"-i logo.png", "logo.png", "output extension 'png'"},
+        {"-y:v", "out.mp4", "overwriting is not allowed"},
+        {"-t 5 other.mp4", "out.mp4", "an argument that is neither an option nor the value of one"},
+        {"-", "out.mp4", "an argument that is neither an option nor the value of one"},
+        {"-crf", "out.mp4", "the value given to -crf is refused: the option needs a value"},
+        {"-crf high", "out.mp4", "the value given to -crf is refused: expected a number such as 23 or 0.5"},
+        {"-presett slow", "out.mp4", "option '-presett' is not allowed: did you mean '-preset'?"},
+        {"-x264-params crf=20", "out.mp4",
+         "option '-x264-params' is not allowed: an encoder's private parameter list"},
+        {"'-a b' x", "out.mp4", "option '(unreadable name)' is not allowed"},
+        {"-f mp4", "out.mkv",
+         "muxer 'mp4' is not allowed: the program picks the muxer from the output's extension "
+         "(matroska): leave -f out"},
+        {"-ss:v 5", "out.mp4",
+         "option '-ss:v' is not allowed: this option takes no stream specifier of that form"},
+        {"-itsoffset 2", "out.mp4", "option '-itsoffset' is not allowed: an option of an extra input"},
+        {"-crf 20 -i logo.png", "out.mp4",
+         "option '-crf' is not allowed: an output option: write it after the last -i"},
+        {"-c:v libx26", "out.mp4", "encoder 'libx26' is not allowed: did you mean 'libx264'?"},
+        {"-c:v h264_mf", "out.mp4",
+         "encoder 'h264_mf' is allowed but the installed ffmpeg does not carry it: use one of "
+         "libx264, libx265, libvpx-vp9, libsvtav1, libaom-av1, mpeg4"},
+        {"-bsf:v h264_mp4toannexb,foo", "out.mp4", "bitstream filter 'foo' is not allowed"},
+        {"-f mp4 -i logo.png", "out.mp4", "input format 'mp4' is not allowed: only -f lavfi is accepted"},
+        {"-i notes.txt", "out.mp4", "input extension 'txt' is not allowed: text lists are not supported"},
+        {"-i ../logo.png", "out.mp4", "the file named by -i must stay in the video's folder"},
+        {"-i link/logo.png", "out.mp4", "the file named by -i must stay in the video's folder"},
+        {"-i http://host/logo.png", "out.mp4", "network and stream protocols are not allowed: http:"},
+        {"-i concat:logo.png", "out.mp4", "network and stream protocols are not allowed: concat:"},
+        {"-i:0 logo.png", "out.mp4", "option '-i:0' is not allowed: this option takes no stream specifier"},
+        {"-loop 1 -i logo.png", "out.mp4",
+         "the input loops without end (-loop) and nothing bounds the output"},
+        {"-stream_loop -1 -i logo.png", "out.mp4", "the input loops without end (-stream_loop)"},
+        {"-i new.mkv", "new.mkv",
+         "the output is the same file as the one named by -i, which is never written over"},
+        {"-f lavfi -i [x]color", "out.mp4",
+         "lavfi generator '' is not allowed: a lavfi input is one generator"},
+        {"-f lavfi -i color=red", "out.mp4",
+         "lavfi generator 'color' is not allowed: name every parameter with one of "
+         "its keys (color, c, size, s, rate, r, duration, d, sar)"},
+        {"-f lavfi -i movie=/etc/passwd", "out.mp4",
+         "lavfi generator 'movie' is not allowed: open the file with -i"},
+        {"-f lavfi -i color=c=red,movie=a", "out.mp4", "lavfi generator '' is not allowed"},
+        {"-ss 5 -t 3 -i film.mp4", "out.mp4",
+         "option '-t' is not allowed: the loaded video takes one input option"},
+        {"-ss -5 -i film.mp4", "out.mp4",
+         "the value given to -ss is refused: expected a time from the video's start"},
+        {"-ss 5 -i film.mp4 -to 20", "out.mp4",
+         "option '-to' is not allowed: with -ss before the loaded video's -i"},
+    };
+    for (auto const& c : cases)
+        EXPECT_EQ(refusal(c.arguments, c.output).substr(0, std::string_view(c.text).size()), c.text)
+            << c.arguments << " -> " << c.output;
+}
+
+TEST_F(GateTest, SeeksTheLoadedVideoOnceAndInOnePlace) {
+    auto const fast = build("-ss 10 -i film.mp4 -t 5").value();
+    EXPECT_EQ(fast.input_options, (Arguments{"-ss", "10"}));
+    EXPECT_EQ(fast.start_offset, seconds(10));
+    EXPECT_EQ(fast.output_options, (Arguments{"-t", "5"}));
+    EXPECT_TRUE(fast.video_input_written);
+    EXPECT_TRUE(fast.extra_inputs.empty());
+
+    Duration const preview[] = {milliseconds(90500)};
+    auto const sought = build("-t 5", "out.mp4", preview).value();
+    EXPECT_EQ(sought.input_options, (Arguments{"-ss", "00:01:30.500"}));
+    EXPECT_FALSE(sought.start_offset);
+    EXPECT_TRUE(
+        refusal("-ss 10 -i film.mp4 -t 5", "out.mp4", preview).contains("seeks the loaded video itself"));
+}
+
+TEST_F(GateTest, KnowsTheLoadedVideoFromOtherInputs) {
+    file("logo.PNG");
+    file("Talk: part 1.mp4");
+    fs::create_hard_link(video, folder / "again.mp4");
+    auto const command =
+        build("-hide_banner -i logo.PNG -i film.mp4 -i 'Talk: part 1.mp4' -loglevel error -map 1 -shortest")
+            .value();
+    ASSERT_EQ(command.extra_inputs.size(), 3u);
+    auto const source = [&](std::size_t index) {
+        return std::get<InputFile>(command.extra_inputs[index].source);
+    };
+    EXPECT_TRUE(source(0).still_picture);
+    EXPECT_EQ(source(1).path, video);
+    EXPECT_EQ(source(2).path, folder / "Talk: part 1.mp4"); // a file of this name is no protocol
+    EXPECT_FALSE(command.video_input_written);
+    EXPECT_EQ(command.output_options, (Arguments{"-map", "1", "-shortest"}));
+
+    EXPECT_TRUE(names_loaded_video(video, "file:film.mp4"));
+    EXPECT_TRUE(names_loaded_video(video, "again.mp4"));
+    EXPECT_FALSE(names_loaded_video(video, "http:film.mp4"));
+    EXPECT_FALSE(names_loaded_video(video, "../film.mp4"));
+}
+
+TEST_F(GateTest, RefusesEverythingWithoutACatalogue) {
+    auto const command = build_command(Arguments{"-crf", "20"}, video, "out.mp4", {}, {});
+    ASSERT_FALSE(command);
+    EXPECT_EQ(command.error(), Refusal(ValueReading{"-crf"}));
+}
+
+} // namespace
+} // namespace aiselkwin_core::ffmpeg::gate
