@@ -14,14 +14,15 @@ using std::chrono::milliseconds;
 void expect_in_step(TestPlayer& player, double length) {
     auto const end = player.controller.position() + Duration::of_seconds(length).value();
     int compared = 0;
+    int furthest_apart = 0;
     player.until([&] {
         if (auto const apart = player.pictures_apart(); apart && player.controller.is<Playing>()) {
             ++compared;
-            EXPECT_LE(*apart, 1) << "at " << player.controller.position().seconds();
+            furthest_apart = std::max(furthest_apart, *apart);
         }
-        return testing::Test::HasFailure() || player.controller.position() >= end ||
-               player.controller.is<Ended>();
+        return player.controller.position() >= end || player.controller.is<Ended>();
     });
+    EXPECT_LE(furthest_apart, 1) << "before " << player.controller.position().seconds();
     EXPECT_GT(compared, length * 50);
 }
 

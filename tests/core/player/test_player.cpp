@@ -110,9 +110,9 @@ int TestPlayer::seen_picture() const {
     return std::to_integer<int>(controller.shown()->pixels.bytes()[0]) - 16;
 }
 
-std::optional<int> TestPlayer::pictures_apart() const {
+std::optional<int> TestPlayer::pictures_apart(double delay) const {
     if (!heard || !controller.shown()) return std::nullopt;
-    int const apart = std::abs(seen_picture() - static_cast<int>(*heard * 25) % 200);
+    int const apart = std::abs(seen_picture() - static_cast<int>((*heard + delay) * 25) % 200);
     return std::min(apart, 200 - apart);
 }
 

@@ -18,8 +18,8 @@ namespace player = aiselkwin_core::player;
 // heard: picture n has the brightness 16 + n % 200, and the left channel rises to 1 over the film while the
 // right one is constant.
 std::filesystem::path timed_film();
-std::vector<std::string> timed_picture(std::string const& filter = "null", int seconds = 4);
-std::vector<std::string> timed_sound(int seconds = 4);
+std::vector<std::string> timed_picture(std::string const& filter = "null", int seconds = 2);
+std::vector<std::string> timed_sound(int seconds);
 player::PlayerMedia opened(std::filesystem::path const& film, double duration);
 
 class TestPlayer {
@@ -40,8 +40,9 @@ public:
     // Until so much more of the media has played, or it has ended.
     void play_for(double seconds);
 
-    // How many pictures what is seen is away from what is heard; none while there is silence.
-    [[nodiscard]] std::optional<int> pictures_apart() const;
+    // How many pictures what is seen is away from what is heard, whose sound may begin later by `delay`; none
+    // while there is silence.
+    [[nodiscard]] std::optional<int> pictures_apart(double delay = 0) const;
     [[nodiscard]] int seen_picture() const; // of the 200
 
     player::SoundEnds sound = player::sound_feed::connect();

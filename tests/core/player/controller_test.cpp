@@ -1,0 +1,133 @@
+#include "core/player/controller.h"
+
+#include <gtest/gtest.h>
+
+namespace aiselkwin_core::player {
+namespace {
+
+PlayerMedia silent(Duration duration) {
+    return {.ffmpeg = "/no/ffmpeg", .source = "/no/film", .duration = duration};
+}
+
+// A controller whose pictures come at once, on a clock that the test moves.
+struct Stage {
+    PlayerController controller;
+    PlayerController::Instant now{};
+
+    explicit Stage(PlayerMedia media) : controller(std::move(media)) { obey(controller.start()); }
+
+    void obey(PictureOrder const& order) {
+        if (auto const* const start = std::get_if<StartPictures>(&order)) feed = *start;
+    }
+    void push_all() {
+        for (; controller.wants_picture(); feed.from += milliseconds(40)) {
+            VideoFrame frame;
+            frame.pts = feed.from;
+            frame.tag = feed.generation;
+            controller.push_frame(std::move(frame));
+        }
+    }
+    bool pass(int ms) {
+        push_all();
+        now += std::chrono::milliseconds(ms);
+        return controller.tick(now);
+    }
+    StartPictures feed{};
+};
+
+TEST(Controller, ShowsTheLatestPictureThatIsDue) {
+    Stage stage(silent(seconds(10)));
+    EXPECT_TRUE(stage.pass(0)); // the first picture, before anything plays
+    EXPECT_FALSE(stage.pass(1000));
+    EXPECT_EQ(stage.controller.position(), Duration());
+    stage.obey(stage.controller.play());
+    stage.pass(0);
+    EXPECT_FALSE(stage.pass(39));
+    EXPECT_TRUE(stage.pass(90)); // skips two
+    EXPECT_EQ(stage.controller.shown()->pts, milliseconds(120));
+    stage.controller.pause();
+    EXPECT_FALSE(stage.pass(500));
+    EXPECT_EQ(stage.controller.position(), milliseconds(129));
+
+    // A late picture of the old place is never shown at the new one.
+    VideoFrame old;
+    old.tag = stage.controller.generation();
+    stage.obey(stage.controller.seek(seconds(5)));
+    stage.controller.push_frame(std::move(old));
+    EXPECT_TRUE(stage.controller.is<Seeking>());
+    EXPECT_TRUE(stage.pass(10));
+    EXPECT_TRUE(stage.controller.is<Paused>());
+    EXPECT_EQ(stage.controller.shown()->pts, seconds(5));
+}
+
+TEST(Controller, ASeekToTheEndEnds) {
+    struct {
+        Duration duration, target;
+        bool ends;
+    } const cases[] = {{seconds(10), seconds(10), true},
+                       {seconds(10), seconds(12), true},
+                       {seconds(10), milliseconds(9998), false},
+                       {Duration(10, 500'000), Duration(10, 300'000), true},
+                       {{}, seconds(1000), false},
+                       {Duration(0, 10), {}, false}};
+    for (auto const& c : cases) {
+        Stage stage(silent(c.duration));
+        stage.obey(stage.controller.seek(c.target));
+        EXPECT_EQ(stage.controller.is<Ended>(), c.ends) << c.target.seconds();
+        EXPECT_EQ(stage.controller.position(), c.ends ? c.duration : c.target);
+        stage.obey(stage.controller.play()); // from the beginning when it has ended
+        EXPECT_TRUE(stage.controller.wants_to_play());
+    }
+}
+
+TEST(Controller, PlayStartsOverFromTheLastPicture) {
+    for (auto const& [before_end, starts_over] : {std::pair(30, true), std::pair(50, false)}) {
+        Stage stage(silent(seconds(10)));
+        auto const place = seconds(10) - milliseconds(static_cast<std::uint64_t>(before_end));
+        stage.obey(stage.controller.seek(place));
+        stage.pass(10);
+        stage.obey(stage.controller.play());
+        EXPECT_EQ(stage.controller.position(), starts_over ? Duration() : place);
+    }
+}
+
+TEST(Controller, ALateSoundDeviceGoesOnWhereThePictureEnded) {
+    auto media = silent(seconds(10));
+    media.has_sound = true;
+    Stage stage(media);
+    stage.obey(stage.controller.play());
+    while (stage.controller.position() < seconds(1))
+        stage.pass(10);
+    EXPECT_FALSE(stage.controller.picture_ended()); // some still wait to be shown
+    for (int i = 0; i < 20; ++i)
+        stage.controller.tick(stage.now += std::chrono::milliseconds(10));
+    auto const stopped_at = stage.controller.position();
+    EXPECT_TRUE(stage.controller.picture_ended());
+    EXPECT_TRUE(stage.controller.is<Ended>());
+
+    auto const sound = sound_feed::connect();
+    auto const order = stage.controller.attach_sound(sound.link);
+    ASSERT_TRUE(std::holds_alternative<StartPictures>(order));
+    EXPECT_EQ(std::get<StartPictures>(order).from, stage.controller.shown()->pts); // the last one stays
+    EXPECT_EQ(stage.controller.position(), stopped_at);
+    EXPECT_TRUE(stage.controller.wants_to_play());
+}
+
+TEST(Controller, CountsPicturesExactly) {
+    FrameRate const film{24000, 1001};
+    EXPECT_EQ(video_frame::exact_rate(23.976), film);
+    EXPECT_EQ(video_frame::exact_rate(29.97), (FrameRate{30000, 1001}));
+    EXPECT_EQ(video_frame::exact_rate(25.004), (FrameRate{25, 1}));
+    for (auto const& nonsense : {std::optional<double>(), std::optional(0.0), std::optional(90000.0)})
+        EXPECT_EQ(video_frame::exact_rate(nonsense), (FrameRate{25, 1}));
+    EXPECT_EQ(video_frame::number_at(milliseconds(1020), {}), 26);
+    EXPECT_EQ(video_frame::number_at(seconds(1), {30000, 1001}), 30);
+    EXPECT_EQ(video_frame::start_of(1, {30000, 1001}), Duration(0, 33'366'666));
+    for (std::uint64_t const number : {0ull, 1ull, 123'457ull, 9'000'000'001ull})
+        EXPECT_EQ(video_frame::number_at(video_frame::start_of(number, film), film), number);
+    EXPECT_EQ(video_frame::number_at(Duration::longest(), film), UINT64_MAX);
+    EXPECT_EQ(video_frame::start_of(UINT64_MAX, film), Duration::longest());
+}
+
+} // namespace
+} // namespace aiselkwin_core::player

@@ -1,0 +1,77 @@
+#include "test_player.h"
+#include "tests/support/media.h"
+
+#include <gtest/gtest.h>
+
+namespace aiselkwin_core::player {
+namespace {
+
+using aiselkwin_tests::media;
+using aiselkwin_tests::opened;
+using aiselkwin_tests::TestPlayer;
+using aiselkwin_tests::timed_picture;
+using aiselkwin_tests::timed_sound;
+
+using Arguments = std::vector<std::string>;
+
+Arguments joined(std::initializer_list<Arguments> lists) {
+    Arguments all;
+    for (auto const& list : lists)
+        all.insert(all.end(), list.begin(), list.end());
+    return all;
+}
+
+// Every kind of file plays from its beginning to its end, seen and heard for as long as it has pictures and
+// sound, and in step wherever it has both.
+TEST(Films, PlayWhateverTheyAre) {
+    Arguments const lossless = {"-c:v", "ffv1", "-c:a", "pcm_s16le"};
+    Arguments const late = {"-itsoffset", "0.5"};
+    struct {
+        char const* name;
+        Arguments arguments;
+        double length, seen, heard; // seconds
+        std::uint32_t width = 64, height = 36;
+    } const cases[] = {
+        {"portrait.mkv", joined({timed_picture("scale=36:64"), timed_sound(2), lossless}), 2, 2, 2, 36, 64},
+        {"odd-size.mkv", joined({timed_picture("scale=63:35"), timed_sound(2), lossless}), 2, 2, 2, 62, 34},
+        {"changing-rate.mkv",
+         joined({timed_picture("select=lt(mod(n\\,25)\\,12)+not(mod(n\\,2))"),
+                 timed_sound(2),
+                 lossless,
+                 {"-vsync", "vfr"}}),
+         2, 2, 2},
+        {"ten-bit.mkv", joined({timed_picture("format=yuv420p10"), timed_sound(2), lossless}), 2, 2, 2},
+        {"grey.mkv", joined({timed_picture("format=gray"), timed_sound(2), lossless}), 2, 2, 2},
+        {"no-sound.mkv", joined({timed_picture(), lossless}), 2, 2, 0},
+        {"no-picture.wav", timed_sound(2), 2, 0, 2},
+        {"late-sound.mkv", joined({timed_picture(), late, timed_sound(2), lossless}), 2.5, 2, 2},
+        {"short-picture.mkv", joined({timed_picture("trim=end=1"), timed_sound(2), lossless}), 2, 1, 2},
+        {"short-sound.mkv", joined({timed_picture(), timed_sound(1), lossless}), 2, 2, 1},
+        {"transport.ts",
+         joined({timed_picture(), timed_sound(2), {"-c:v", "libx264", "-qp", "0", "-c:a", "mp2"}}), 2, 2, 2},
+        // Ends long before the length that its container tells.
+        {"cut-off.mkv", joined({timed_picture(), timed_sound(2), lossless}), 60, 2, 2},
+    };
+    for (auto const& c : cases) {
+        SCOPED_TRACE(c.name);
+        auto film = opened(media(c.name, c.arguments), c.length);
+        film.has_sound = c.heard > 0;
+        film.has_picture = c.seen > 0;
+        TestPlayer player(film, TestPlayer::Card::plays, c.width, c.height);
+        player.obey(player.controller.play());
+        double const delay = std::string_view(c.name).starts_with("late") ? 0.5 : 0;
+        int furthest_apart = 0;
+        player.until([&] {
+            if (player.controller.position() < *Duration::of_seconds(c.seen))
+                furthest_apart = std::max(furthest_apart, player.pictures_apart(delay).value_or(0));
+            return player.controller.is<Ended>();
+        });
+        EXPECT_LE(furthest_apart, 1);
+        EXPECT_NEAR(static_cast<double>(player.pictures_seen) / 25, c.seen, 0.1);
+        EXPECT_NEAR(static_cast<double>(player.samples_heard) / 96000, c.heard, 0.1);
+        EXPECT_EQ(player.controller.failure_text(), std::nullopt);
+    }
+}
+
+} // namespace
+} // namespace aiselkwin_core::player

@@ -1,0 +1,124 @@
+#include "core/player/video_pipe.h"
+#include "tests/support/media.h"
+#include "tests/support/temporary_folder.h"
+
+#include <fmt/ranges.h>
+#include <gmock/gmock.h>
+
+namespace aiselkwin_core::player {
+namespace {
+
+using testing::HasSubstr;
+
+VideoPipeRequest request_for(std::filesystem::path ffmpeg, std::filesystem::path source) {
+    return {.ffmpeg = std::move(ffmpeg), .source = std::move(source), .width = 64, .height = 36};
+}
+
+std::string command_line(VideoPipeRequest const& request, PictureFormat format) {
+    return fmt::format("{}", fmt::join(video_pipe::build_command(request, format), " "));
+}
+
+TEST(VideoPipe, AsksFfmpegForWhatThePlayerShows) {
+    auto request = request_for("ffmpeg", "talk.mp4");
+    request.start = milliseconds(83'500);
+    request.frame_rate = {30000, 1001};
+    EXPECT_EQ(command_line(request, PictureFormat::yuv420p),
+              "-nostdin -hide_banner -loglevel error -ss 83.500000 -i talk.mp4 -an -sn -vf "
+              "fps=30000/1001,scale=64x36:out_range=tv -f rawvideo -pix_fmt yuv420p pipe:1");
+    request.source = "clip.avi";
+    EXPECT_THAT(command_line(request, PictureFormat::rgba),
+                testing::EndsWith("-vf fps=30000/1001 -s 64x36 -f rawvideo -pix_fmt rgba pipe:1 "
+                                  "-map 0:u -map -0:s -map -0:d -map -0:t -c copy -f null -"));
+
+    request.source = "talk.mkv";
+    request.overlay_subtitle = 1;
+    request.start = milliseconds(12'500);
+    EXPECT_THAT(command_line(request, PictureFormat::yuv420p),
+                HasSubstr("-i talk.mkv -noaccurate_seek -ss 2.500000 -i talk.mkv -an -filter_complex "
+                          "[1:s:1]setpts=PTS-10.001000/TB[s];[0:V:0][s]overlay=eof_action=pass,"
+                          "fps=30000/1001,scale=64x36:out_range=tv[v] -map [v]"));
+    request.start = milliseconds(200);
+    EXPECT_THAT(command_line(request, PictureFormat::rgba),
+                HasSubstr("setpts=if(lt(T\\,0.450000)\\,-0.001000/TB\\,PTS-0.201000/TB)[s]"));
+}
+
+TEST(VideoPipe, TellsWhyThereIsNoPicture) {
+    auto request = request_for("ffmpeg", aiselkwin_tests::small_film());
+    request.width = 641;
+    auto const odd = VideoPipe::start(request, PictureFormat::yuv420p);
+    ASSERT_FALSE(odd);
+    EXPECT_EQ(odd.error().detail, "no yuv420p picture of 641x36 pixels");
+    EXPECT_TRUE(VideoPipe::start(request, PictureFormat::rgba));
+    EXPECT_FALSE(VideoPipe::start(request_for("/no/ffmpeg", "film.mp4"), PictureFormat::rgba));
+
+    aiselkwin_tests::TemporaryFolder const folder;
+    struct {
+        std::string script;
+        int pictures;
+        std::optional<std::string> failure;
+    } const cases[] = {
+        {"head -c 8640 /dev/zero", 2, std::nullopt}, // two pictures and a half
+        {"head -c 3456 /dev/zero; echo ' Invalid data ' >&2; exit 1", 1,
+         "ffmpeg failed: exit code: 1: Invalid data"},
+        {"exit 7", 0, "ffmpeg failed: exit code: 7"},
+        {"kill -SEGV $$", 0, "ffmpeg failed: signal: 11"},
+        {"exec >&-; exec sleep 60", 0, std::nullopt}, // ended when it lingers
+    };
+    for (auto const& c : cases) {
+        auto const script = folder.file("ffmpeg", "#!/bin/sh\n" + c.script + "\n");
+        std::filesystem::permissions(script, std::filesystem::perms::owner_all);
+        auto pipe = VideoPipe::start(request_for(script, "film.mp4"), PictureFormat::yuv420p);
+        ASSERT_TRUE(pipe) << pipe.error().detail;
+        int pictures = 0;
+        while (pipe->frames().receive())
+            ++pictures;
+        EXPECT_EQ(pictures, c.pictures) << c.script;
+        EXPECT_EQ(pipe->failure_text(), c.failure) << c.script;
+    }
+}
+
+TEST(VideoPipe, StopsWhileNobodyTakesItsPictures) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const script = folder.file("ffmpeg", "#!/bin/sh\necho $$ >\"$0.id\"\ncat /dev/zero\n");
+    std::filesystem::permissions(script, std::filesystem::perms::owner_all);
+    {
+        auto pipe = VideoPipe::start(request_for(script, "film.mp4"), PictureFormat::yuv420p);
+        ASSERT_TRUE(pipe);
+        ASSERT_TRUE(pipe->frames().receive());
+    }
+    auto const id = aiselkwin_tests::read_file(script.native() + ".id");
+    EXPECT_FALSE(std::filesystem::exists("/proc/" + id.substr(0, id.find('\n'))));
+}
+
+TEST(VideoFrame, TurnsItsPlanesIntoTheFilmsColours) {
+    // What ffmpeg makes of one colour in each matrix comes out as that colour again.
+    for (auto const& [matrix, name] :
+         {std::pair(ColourMatrix::bt601, "bt601"), std::pair(ColourMatrix::bt709, "bt709")}) {
+        auto const film = aiselkwin_tests::media(
+            fmt::format("{}.mkv", name),
+            {"-f", "lavfi", "-i", "color=c=0xD03010:s=64x36:d=0.2,format=gbrp", "-vf",
+             fmt::format("scale=out_color_matrix={}:out_range=tv,format=yuv444p", name), "-c:v", "ffv1"});
+        auto pipe = VideoPipe::start(request_for("ffmpeg", film), PictureFormat::yuv420p);
+        ASSERT_TRUE(pipe);
+        auto const frame = pipe->frames().receive();
+        ASSERT_TRUE(frame);
+        auto const planes = video_frame::planes_of(*frame);
+        ASSERT_TRUE(planes);
+        int const expected[] = {0xD0, 0x30, 0x10};
+        auto const rows = video_frame::colour_rows(matrix);
+        for (std::size_t channel = 0; channel < 3; ++channel) {
+            float value = rows[channel][3];
+            for (std::size_t plane = 0; plane < 3; ++plane)
+                value += rows[channel][plane] *
+                         static_cast<float>(std::to_integer<int>((*planes)[plane].bytes[0])) / 255;
+            EXPECT_NEAR(value * 255, expected[channel], 2) << name << channel;
+        }
+    }
+    EXPECT_EQ(video_frame::matrix_of("smpte170m", 1080), ColourMatrix::bt601);
+    EXPECT_EQ(video_frame::matrix_of("bt709", 360), ColourMatrix::bt709);
+    EXPECT_EQ(video_frame::matrix_of("unknown", 718), ColourMatrix::bt601);
+    EXPECT_EQ(video_frame::matrix_of(std::nullopt, 720), ColourMatrix::bt709);
+}
+
+} // namespace
+} // namespace aiselkwin_core::player
