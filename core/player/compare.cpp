@@ -14,17 +14,17 @@ std::expected<void, VideoPipeError> ComparePair::seek_both(Duration position, st
     for (auto& side : sides)
         side = {}; // both decoders are gone before the first new one starts
     std::expected<void, VideoPipeError> result;
-    for (auto const half : {Half::source, Half::result}) {
-        auto const from = half == Half::source ? position + source_offset.value_or(Duration()) : position;
+    for (auto const half : {Half::Source, Half::Result}) {
+        auto const from = half == Half::Source ? position + source_offset.value_or(Duration()) : position;
         auto pipe = start(half, from, generation);
         if (pipe) {
             (*this)[half].pipe = std::move(*pipe);
             continue;
         }
         logger.warn("the comparison's {} pipe could not start ({})",
-                    half == Half::source ? "Source" : "Result", pipe.error().detail);
+                    half == Half::Source ? "Source" : "Result", pipe.error().detail);
         (*this)[half].failed = true;
-        if (half == Half::result) result = std::unexpected(pipe.error());
+        if (half == Half::Result) result = std::unexpected(pipe.error());
     }
     return result;
 }

@@ -10,7 +10,7 @@
 
 namespace aiselkwin_core::player {
 
-enum class Half { source, result };
+enum class Half { Source, Result };
 
 struct ComparePair {
     struct Side {

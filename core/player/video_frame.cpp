@@ -42,16 +42,16 @@ ColourMatrix matrix_of(std::optional<std::string_view> color_space, std::uint32_
     // RGB films are converted with the older matrix by default.
     constexpr std::string_view older[] = {"smpte170m", "bt470bg", "fcc", "gbr"};
     constexpr std::string_view newer[] = {"bt709", "smpte240m", "bt2020nc", "bt2020c"};
-    if (color_space && std::ranges::count(older, *color_space) > 0) return ColourMatrix::bt601;
-    if (color_space && std::ranges::count(newer, *color_space) > 0) return ColourMatrix::bt709;
-    return stored_height >= 720 ? ColourMatrix::bt709 : ColourMatrix::bt601;
+    if (color_space && std::ranges::count(older, *color_space) > 0) return ColourMatrix::Bt601;
+    if (color_space && std::ranges::count(newer, *color_space) > 0) return ColourMatrix::Bt709;
+    return stored_height >= 720 ? ColourMatrix::Bt709 : ColourMatrix::Bt601;
 }
 
 std::optional<std::array<Plane, 3>> planes_of(VideoFrame const& frame) {
     auto const bytes = frame.pixels.bytes();
     auto const luma = std::size_t(frame.width) * frame.height;
     auto const chroma = luma / 4;
-    if (frame.format != PictureFormat::yuv420p || bytes.size() != luma + 2 * chroma) return std::nullopt;
+    if (frame.format != PictureFormat::Yuv420p || bytes.size() != luma + 2 * chroma) return std::nullopt;
     auto const width = frame.width / 2;
     auto const height = frame.height / 2;
     return std::array<Plane, 3>{Plane{bytes.first(luma), frame.width, frame.height},
@@ -67,7 +67,7 @@ ColourRows colour_rows(ColourMatrix matrix) {
     struct Factors {
         float red, green_of_blue, green_of_red, blue;
     };
-    auto const f = matrix == ColourMatrix::bt709 ? Factors{1.792741f, -0.213249f, -0.532909f, 2.112402f}
+    auto const f = matrix == ColourMatrix::Bt709 ? Factors{1.792741f, -0.213249f, -0.532909f, 2.112402f}
                                                  : Factors{1.596027f, -0.391762f, -0.812968f, 2.017232f};
     auto const row = [](float of_blue, float of_red) {
         return std::array<float, 4>{gain, of_blue, of_red, -black - centre * (of_blue + of_red)};

@@ -24,11 +24,11 @@ struct FrameRate {
 
 // Packed R, G, B, A in full range; or a plane of brightness and two of colour at half the size, in limited
 // range, which is less than half the bytes.
-enum class PictureFormat { rgba, yuv420p };
+enum class PictureFormat { Rgba, Yuv420p };
 
 // How a film's colours were turned into brightness and colour difference. Scaling a picture keeps it, so it
 // belongs to the film and not to the size that is decoded.
-enum class ColourMatrix { bt601, bt709 };
+enum class ColourMatrix { Bt601, Bt709 };
 
 class PixelBuffer {
 public:
@@ -44,8 +44,8 @@ private:
 
 struct VideoFrame {
     PixelBuffer pixels;
-    PictureFormat format = PictureFormat::yuv420p;
-    ColourMatrix matrix = ColourMatrix::bt709;
+    PictureFormat format = PictureFormat::Yuv420p;
+    ColourMatrix matrix = ColourMatrix::Bt709;
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     Duration pts;          // its position in the media

@@ -15,14 +15,14 @@ constexpr log::Logger logger{"aiselkwin_core::player::video_pipe"};
 constexpr std::size_t waiting_pictures = 4;
 
 std::string_view name_of(PictureFormat format) {
-    return format == PictureFormat::rgba ? "rgba" : "yuv420p";
+    return format == PictureFormat::Rgba ? "rgba" : "yuv420p";
 }
 
 // None when there is no such picture.
 std::optional<std::size_t> bytes_of(PictureFormat format, std::uint32_t width, std::uint32_t height) {
     auto const points = std::uint64_t(width) * height;
     if (points == 0 || points >= std::uint64_t(1) << 62) return std::nullopt;
-    if (format == PictureFormat::rgba) return points * 4;
+    if (format == PictureFormat::Rgba) return points * 4;
     if (width % 2 != 0 || height % 2 != 0) return std::nullopt;
     return points + points / 2;
 }
@@ -158,7 +158,7 @@ void append_null_outputs(Arguments& arguments, VideoPipeRequest const& request) 
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format) {
     auto const rate = fmt::format("fps={}/{}", request.frame_rate.numerator, request.frame_rate.denominator);
     auto const size = fmt::format("{}x{}", request.width, request.height);
-    bool const planes = format == PictureFormat::yuv420p;
+    bool const planes = format == PictureFormat::Yuv420p;
     Arguments arguments{"-nostdin",  "-hide_banner",
                         "-loglevel", "error",
                         "-ss",       pipe_run::seconds_text(request.start),

@@ -27,7 +27,7 @@ struct VideoPipeRequest {
     std::uint64_t tag = 0; // copied into every picture
     std::uint32_t width = 0;
     std::uint32_t height = 0;
-    ColourMatrix matrix = ColourMatrix::bt709; // the film's
+    ColourMatrix matrix = ColourMatrix::Bt709; // the film's
 };
 
 struct VideoPipeError {

@@ -57,7 +57,7 @@ TEST(Films, PlayWhateverTheyAre) {
         auto film = opened(media(c.name, c.arguments), c.length);
         film.has_sound = c.heard > 0;
         film.has_picture = c.seen > 0;
-        TestPlayer player(film, TestPlayer::Card::plays, c.width, c.height);
+        TestPlayer player(film, TestPlayer::Card::Plays, c.width, c.height);
         player.obey(player.controller.play());
         double const delay = std::string_view(c.name).starts_with("late") ? 0.5 : 0;
         int furthest_apart = 0;

@@ -50,7 +50,7 @@ TEST(Sync, HoldsAfterASoundDeviceThatStalls) {
     expect_in_step(player, 1);
     auto const before = player.controller.position();
     for (int i = 0; i < 200; ++i)
-        player.advance(milliseconds(10), TestPlayer::Card::stalls);
+        player.advance(milliseconds(10), TestPlayer::Card::Stalls);
     EXPECT_EQ(player.controller.position(), before);
     expect_in_step(player, 1);
 
@@ -58,7 +58,7 @@ TEST(Sync, HoldsAfterASoundDeviceThatStalls) {
     for (std::uint64_t const target : {10, 20, 30, 40, 50, 15, 25, 35}) {
         player.obey(player.controller.seek(seconds(target)));
         for (int i = 0; i < 25; ++i)
-            player.advance(milliseconds(10), TestPlayer::Card::stalls);
+            player.advance(milliseconds(10), TestPlayer::Card::Stalls);
     }
     player.until([&] { return player.heard.has_value(); });
     EXPECT_NEAR(*player.heard, 35, 0.05);

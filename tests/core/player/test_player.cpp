@@ -50,7 +50,7 @@ player::PlayerMedia opened(std::filesystem::path const& film, double duration) {
 }
 
 TestPlayer::TestPlayer(player::PlayerMedia media, Card card, std::uint32_t width, std::uint32_t height)
-    : controller(std::move(media), card == Card::missing ? std::nullopt : std::optional(sound.link)),
+    : controller(std::move(media), card == Card::Missing ? std::nullopt : std::optional(sound.link)),
       width_(width), height_(height) {
     obey(controller.start());
 }
@@ -69,14 +69,14 @@ void TestPlayer::obey(player::PictureOrder const& order) {
                                           .tag = start->generation,
                                           .width = width_,
                                           .height = height_},
-                                         player::PictureFormat::yuv420p);
+                                         player::PictureFormat::Yuv420p);
     ASSERT_TRUE(pipe) << pipe.error().detail;
     feed_ = std::move(*pipe);
 }
 
 void TestPlayer::advance(Milliseconds time, Card card) {
     heard.reset();
-    if (card == Card::plays) {
+    if (card == Card::Plays) {
         std::vector<float> buffer(static_cast<std::size_t>(time.count()) * 96);
         sound.output.pull_samples(buffer);
         for (std::size_t i = 0; i < buffer.size() && buffer[i + 1] != 0; i += 2) {
@@ -84,12 +84,9 @@ void TestPlayer::advance(Milliseconds time, Card card) {
             samples_heard += 2;
         }
     }
-    // In silence the card may only be waiting for ffmpeg, whose time is the real one.
-    auto const real = std::chrono::steady_clock::now();
-    bool const waits = card == Card::plays && !heard && controller.media().has_sound;
-    now_ += waits ? real - last_real_ : time;
-    last_real_ = real;
-    if (waits) std::this_thread::yield();
+    // In silence the card may only be waiting for ffmpeg. Then it takes real time, as every card does.
+    if (card == Card::Plays && !heard && controller.media().has_sound) std::this_thread::sleep_for(time);
+    now_ += time;
 
     while (feed_ && controller.wants_picture()) {
         auto frame = feed_->frames().receive();

@@ -25,14 +25,14 @@ player::PlayerMedia opened(std::filesystem::path const& film, double duration);
 class TestPlayer {
 public:
     using Milliseconds = std::chrono::milliseconds;
-    enum class Card { plays, stalls, missing };
+    enum class Card { Plays, Stalls, Missing };
 
-    explicit TestPlayer(player::PlayerMedia media, Card card = Card::plays, std::uint32_t width = 64,
+    explicit TestPlayer(player::PlayerMedia media, Card card = Card::Plays, std::uint32_t width = 64,
                         std::uint32_t height = 36);
 
     void obey(player::PictureOrder const& order);
     // The card plays for so long, then the window draws a frame.
-    void advance(Milliseconds time = Milliseconds(10), Card card = Card::plays);
+    void advance(Milliseconds time = Milliseconds(10), Card card = Card::Plays);
     template <class Condition> void until(Condition reached) {
         while (!reached())
             advance();
@@ -56,7 +56,6 @@ private:
     std::optional<player::VideoPipe> feed_;
     bool feed_over_ = false;
     player::PlayerController::Instant now_{};
-    std::chrono::steady_clock::time_point last_real_ = std::chrono::steady_clock::now();
 };
 
 } // namespace aiselkwin_tests

@@ -22,34 +22,34 @@ TEST(VideoPipe, AsksFfmpegForWhatThePlayerShows) {
     auto request = request_for("ffmpeg", "talk.mp4");
     request.start = milliseconds(83'500);
     request.frame_rate = {30000, 1001};
-    EXPECT_EQ(command_line(request, PictureFormat::yuv420p),
+    EXPECT_EQ(command_line(request, PictureFormat::Yuv420p),
               "-nostdin -hide_banner -loglevel error -ss 83.500000 -i talk.mp4 -an -sn -vf "
               "fps=30000/1001,scale=64x36:out_range=tv -f rawvideo -pix_fmt yuv420p pipe:1");
     request.source = "clip.avi";
-    EXPECT_THAT(command_line(request, PictureFormat::rgba),
+    EXPECT_THAT(command_line(request, PictureFormat::Rgba),
                 testing::EndsWith("-vf fps=30000/1001 -s 64x36 -f rawvideo -pix_fmt rgba pipe:1 "
                                   "-map 0:u -map -0:s -map -0:d -map -0:t -c copy -f null -"));
 
     request.source = "talk.mkv";
     request.overlay_subtitle = 1;
     request.start = milliseconds(12'500);
-    EXPECT_THAT(command_line(request, PictureFormat::yuv420p),
+    EXPECT_THAT(command_line(request, PictureFormat::Yuv420p),
                 HasSubstr("-i talk.mkv -noaccurate_seek -ss 2.500000 -i talk.mkv -an -filter_complex "
                           "[1:s:1]setpts=PTS-10.001000/TB[s];[0:V:0][s]overlay=eof_action=pass,"
                           "fps=30000/1001,scale=64x36:out_range=tv[v] -map [v]"));
     request.start = milliseconds(200);
-    EXPECT_THAT(command_line(request, PictureFormat::rgba),
+    EXPECT_THAT(command_line(request, PictureFormat::Rgba),
                 HasSubstr("setpts=if(lt(T\\,0.450000)\\,-0.001000/TB\\,PTS-0.201000/TB)[s]"));
 }
 
 TEST(VideoPipe, TellsWhyThereIsNoPicture) {
     auto request = request_for("ffmpeg", aiselkwin_tests::small_film());
     request.width = 641;
-    auto const odd = VideoPipe::start(request, PictureFormat::yuv420p);
+    auto const odd = VideoPipe::start(request, PictureFormat::Yuv420p);
     ASSERT_FALSE(odd);
     EXPECT_EQ(odd.error().detail, "no yuv420p picture of 641x36 pixels");
-    EXPECT_TRUE(VideoPipe::start(request, PictureFormat::rgba));
-    EXPECT_FALSE(VideoPipe::start(request_for("/no/ffmpeg", "film.mp4"), PictureFormat::rgba));
+    EXPECT_TRUE(VideoPipe::start(request, PictureFormat::Rgba));
+    EXPECT_FALSE(VideoPipe::start(request_for("/no/ffmpeg", "film.mp4"), PictureFormat::Rgba));
 
     aiselkwin_tests::TemporaryFolder const folder;
     struct {
@@ -67,7 +67,7 @@ TEST(VideoPipe, TellsWhyThereIsNoPicture) {
     for (auto const& c : cases) {
         auto const script = folder.file("ffmpeg", "#!/bin/sh\n" + c.script + "\n");
         std::filesystem::permissions(script, std::filesystem::perms::owner_all);
-        auto pipe = VideoPipe::start(request_for(script, "film.mp4"), PictureFormat::yuv420p);
+        auto pipe = VideoPipe::start(request_for(script, "film.mp4"), PictureFormat::Yuv420p);
         ASSERT_TRUE(pipe) << pipe.error().detail;
         int pictures = 0;
         while (pipe->frames().receive())
@@ -82,7 +82,7 @@ TEST(VideoPipe, StopsWhileNobodyTakesItsPictures) {
     auto const script = folder.file("ffmpeg", "#!/bin/sh\necho $$ >\"$0.id\"\ncat /dev/zero\n");
     std::filesystem::permissions(script, std::filesystem::perms::owner_all);
     {
-        auto pipe = VideoPipe::start(request_for(script, "film.mp4"), PictureFormat::yuv420p);
+        auto pipe = VideoPipe::start(request_for(script, "film.mp4"), PictureFormat::Yuv420p);
         ASSERT_TRUE(pipe);
         ASSERT_TRUE(pipe->frames().receive());
     }
@@ -93,12 +93,12 @@ TEST(VideoPipe, StopsWhileNobodyTakesItsPictures) {
 TEST(VideoFrame, TurnsItsPlanesIntoTheFilmsColours) {
     // What ffmpeg makes of one colour in each matrix comes out as that colour again.
     for (auto const& [matrix, name] :
-         {std::pair(ColourMatrix::bt601, "bt601"), std::pair(ColourMatrix::bt709, "bt709")}) {
+         {std::pair(ColourMatrix::Bt601, "bt601"), std::pair(ColourMatrix::Bt709, "bt709")}) {
         auto const film = aiselkwin_tests::media(
             fmt::format("{}.mkv", name),
             {"-f", "lavfi", "-i", "color=c=0xD03010:s=64x36:d=0.2,format=gbrp", "-vf",
              fmt::format("scale=out_color_matrix={}:out_range=tv,format=yuv444p", name), "-c:v", "ffv1"});
-        auto pipe = VideoPipe::start(request_for("ffmpeg", film), PictureFormat::yuv420p);
+        auto pipe = VideoPipe::start(request_for("ffmpeg", film), PictureFormat::Yuv420p);
         ASSERT_TRUE(pipe);
         auto const frame = pipe->frames().receive();
         ASSERT_TRUE(frame);
@@ -114,10 +114,10 @@ TEST(VideoFrame, TurnsItsPlanesIntoTheFilmsColours) {
             EXPECT_NEAR(value * 255, expected[channel], 2) << name << channel;
         }
     }
-    EXPECT_EQ(video_frame::matrix_of("smpte170m", 1080), ColourMatrix::bt601);
-    EXPECT_EQ(video_frame::matrix_of("bt709", 360), ColourMatrix::bt709);
-    EXPECT_EQ(video_frame::matrix_of("unknown", 718), ColourMatrix::bt601);
-    EXPECT_EQ(video_frame::matrix_of(std::nullopt, 720), ColourMatrix::bt709);
+    EXPECT_EQ(video_frame::matrix_of("smpte170m", 1080), ColourMatrix::Bt601);
+    EXPECT_EQ(video_frame::matrix_of("bt709", 360), ColourMatrix::Bt709);
+    EXPECT_EQ(video_frame::matrix_of("unknown", 718), ColourMatrix::Bt601);
+    EXPECT_EQ(video_frame::matrix_of(std::nullopt, 720), ColourMatrix::Bt709);
 }
 
 } // namespace
