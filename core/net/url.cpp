@@ -4,6 +4,7 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <array>
 #include <fmt/format.h>
