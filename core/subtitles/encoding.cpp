@@ -6,11 +6,14 @@
 #include "core_assets_files.h"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 #include <nlohmann/json.hpp>
 #include <uchardet.h>
 #include <unicode/ucnv.h>
 #include <unicode/ucnv_err.h>
+#include <unicode/ucsdet.h>
+#include <utility>
 
 namespace aiselkwin_core::subtitles::encoding {
 
@@ -111,17 +114,46 @@ std::string_view label_of_mark(std::string_view mark) {
     return mark[0] == '\xFF' ? "utf-16le" : "utf-16be";
 }
 
-std::string detected_name(std::string_view bytes) {
+std::string frequent_letters_name(std::string_view bytes) {
     std::unique_ptr<uchardet, decltype(&uchardet_delete)> const detector(uchardet_new(), uchardet_delete);
     uchardet_handle_data(detector.get(), bytes.data(), bytes.size());
     uchardet_data_end(detector.get());
     return uchardet_get_charset(detector.get());
 }
 
-// The detector looks at frequencies and may name an encoding in which some of the bytes mean nothing, or one
-// that no subtitle tool uses. Western text is then the best guess, and it can hold any byte.
+// ICU knows the Asian encodings apart better, and says when it is sure.
+std::optional<std::string> certain_name(std::string_view bytes) {
+    UErrorCode error = U_ZERO_ERROR;
+    std::unique_ptr<UCharsetDetector, decltype(&ucsdet_close)> const detector(ucsdet_open(&error),
+                                                                              ucsdet_close);
+    auto const size = std::min<std::size_t>(bytes.size(), std::numeric_limits<std::int32_t>::max());
+    ucsdet_setText(detector.get(), bytes.data(), static_cast<std::int32_t>(size), &error);
+    auto const* const match = ucsdet_detect(detector.get(), &error);
+    if (U_FAILURE(error) || !match || ucsdet_getConfidence(match, &error) < 100) return std::nullopt;
+    return ucsdet_getName(match, &error);
+}
+
+// Detectors name the ISO encodings for text that Windows wrote: the letters are much the same, but between
+// 0x80 and 0x9F, where Windows has quotes, dashes and more letters, ISO has only control characters.
+std::string_view meant_by(std::string_view name, std::string_view bytes) {
+    constexpr std::pair<std::string_view, std::string_view> windows_names[] = {
+        {"ISO-8859-2", "windows-1250"},
+        {"ISO-8859-7", "windows-1253"},
+        {"ISO-8859-13", "windows-1257"},
+        {"ISO-8859-15", "windows-1252"}};
+    if (name == "UHC") return "euc-kr";
+    if (std::ranges::none_of(bytes, [](char byte) { return (byte & 0xE0) == 0x80; })) return name;
+    auto const* const found =
+        std::ranges::find(windows_names, name, [](auto const& pair) { return pair.first; });
+    return found == std::end(windows_names) ? name : found->second;
+}
+
+// A detector may name an encoding in which some of the bytes mean nothing, or one that no subtitle tool uses.
+// Western text is then the best guess, and it can hold any byte.
 DecodedText guess(std::string_view bytes) {
-    if (auto const* const detected = find_encoding(detected_name(bytes)))
+    auto const certain = certain_name(bytes);
+    std::string const name = certain ? *certain : frequent_letters_name(bytes);
+    if (auto const* const detected = find_encoding(meant_by(name, bytes)))
         if (auto decoded = decode(bytes, *detected)) return {*std::move(decoded), detected->name};
     auto const& western = *find_encoding("windows-1252");
     return {decode(bytes, western).value(), western.name};

@@ -76,7 +76,7 @@ std::expected<ParsedSubtitles, SubtitleError> load(fs::path const& path,
     return formats::parse(decoded.text, *format);
 }
 
-std::vector<Cue> display_cues(std::vector<Cue> cues, SubtitleFormat format) {
+std::vector<Cue> display_cues(std::vector<Cue> const& cues, SubtitleFormat format) {
     std::vector<Cue> shown;
     for (auto const& cue : cues) {
         if (cue.end_ms <= cue.start_ms || cue.is_comment()) continue;

@@ -16,7 +16,7 @@ load(fs::path const& path, std::optional<std::string_view> encoding_name = {});
 
 // What the player draws over the picture: the cues that show something, in the order of their starts, as
 // plain lines.
-std::vector<Cue> display_cues(std::vector<Cue> cues, SubtitleFormat format);
+std::vector<Cue> display_cues(std::vector<Cue> const& cues, SubtitleFormat format);
 
 // Times, words, italic, bold and underline survive a change of format; the same format gives an exact copy.
 SubtitleDocument convert_document(SubtitleDocument const& document, SubtitleFormat target);

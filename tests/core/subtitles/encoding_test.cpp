@@ -1,6 +1,8 @@
 #include "core/subtitles/encoding.h"
 
 #include <gtest/gtest.h>
+#include <iconv.h>
+#include <stdexcept>
 
 namespace aiselkwin_core::subtitles::encoding {
 namespace {
@@ -60,23 +62,42 @@ TEST(Encoding, BrokenBytesAreRefused) {
     }
 }
 
+std::string encoded(std::string text, char const* encoding) {
+    auto const converter = iconv_open(encoding, "UTF-8");
+    std::string result(text.size() * 2, '\0');
+    char* from = text.data();
+    char* to = result.data();
+    std::size_t from_left = text.size(), to_left = result.size();
+    if (iconv(converter, &from, &from_left, &to, &to_left) != 0) throw std::runtime_error(encoding);
+    iconv_close(converter);
+    result.resize(result.size() - to_left);
+    return result;
+}
+
 TEST(Encoding, OldFilesAreGuessed) {
     struct {
-        std::string_view bytes, text;
+        char const* encoding;
+        std::vector<std::string> lines;
     } const cases[] = {
-        {"1\n00:00:01,000 --> 00:00:02,000\n\xC7\x61 va, \xE0 bient\xF4t\n", "Ça va, à bientôt"},
-        {"1\n00:00:01,000 --> 00:00:02,000\n"
-         "\xCF\xF0\xE8\xE2\xE5\xF2, \xEA\xE0\xEA \xE4\xE5\xEB\xE0? \xD5\xEE\xF0\xEE\xF8\xEE, "
-         "\xF1\xEF\xE0\xF1\xE8\xE1\xEE\n",
-         "Привет, как дела? Хорошо, спасибо"},
-        {"1\n00:00:01,000 --> 00:00:02,000\n"
-         "\x82\xB1\x82\xF1\x82\xC9\x82\xBF\x82\xCD\x90\xA2\x8A\x45\n",
-         "こんにちは世界"},
+        {"CP1252", {"Bonjour, ça va ?", "Je ne sais pas ce qui s’est passé.", "On rentre à la maison ?"}},
+        {"CP1250",
+         {"Dzień dobry, jak się masz?", "Żółta łódź płynie przez jezioro.", "Nie wiem, co się stało."}},
+        {"CP1251", {"Добрый день, как дела?", "Я не знаю, что случилось.", "Пойдём домой."}},
+        {"CP1253", {"Καλημέρα, τι κάνεις;", "Δεν ξέρω τι έγινε…", "Πάμε σπίτι."}},
+        {"CP1254", {"Günaydın, nasılsın?", "Ne olduğunu bilmiyorum.", "İyi akşamlar, şimdi gidiyoruz."}},
+        {"CP932", {"こんにちは、元気ですか？", "何が起こったのか分かりません。"}},
+        {"CP936", {"你好，你怎么样？", "我不知道发生了什么事。", "我们回家吧。"}},
+        {"BIG5", {"你好，你怎麼樣？", "我不知道發生了什麼事。", "我們回家吧。"}},
+        {"CP949", {"안녕하세요, 어떻게 지내세요?", "무슨 일이 있었는지 모르겠어요.", "집에 가자."}},
     };
     for (auto const& c : cases) {
-        auto const decoded = decode_text(c.bytes);
+        std::string text;
+        for (int i = 0; i < 9; ++i)
+            text += "1\n00:00:01,000 --> 00:00:02,000\n" +
+                    c.lines[static_cast<std::size_t>(i) % c.lines.size()] + "\n\n";
+        auto const decoded = decode_text(encoded(text, c.encoding));
         ASSERT_TRUE(decoded);
-        EXPECT_TRUE(decoded->text.contains(c.text)) << decoded->encoding << ": " << decoded->text;
+        EXPECT_EQ(decoded->text, text) << c.encoding << " read as " << decoded->encoding;
     }
     EXPECT_EQ(decode_text("\x81\x8D")->encoding, "windows-1252"); // nothing else can hold these
 }
