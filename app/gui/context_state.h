@@ -1,0 +1,149 @@
+#pragma once
+
+// What a Context keeps, for the kit's own sources.
+
+#include "app/gui/canvas.h"
+#include "app/gui/context.h"
+#include "app/gui/ui.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+namespace AiSelkwin::gui {
+
+// Layers from the window upwards. What lies over a layer gets a higher number.
+namespace layers {
+inline constexpr int window = 0;
+inline constexpr int popup = 10;   // above the layer that opened it
+inline constexpr int dialog = 100; // the first one; each further one lies 100 higher
+inline constexpr int notice = 1'000'000;
+inline constexpr int tooltip = notice + 1;
+} // namespace layers
+
+// What happened to one control in this frame.
+struct Hit {
+    bool pressed = false;
+    bool clicked = false;
+    bool double_clicked = false;
+    bool triple_clicked = false;
+    bool by_keyboard = false;
+    bool secondary_clicked = false;
+    Point at;
+    Point pressed_at;
+    Point dragged;
+    Modifiers modifiers;
+    std::optional<double> wanted_value;
+};
+
+// A menu or dialog that the last frame showed.
+struct OpenLayer {
+    Id id;
+    int layer;
+    Rect rect;
+    Id owner; // a click on it is no click beside the menu
+};
+
+struct ScrollArea {
+    Id id;
+    int layer;
+    Rect rect;
+    float room; // how far it can be scrolled
+};
+
+struct ScrollMemory {
+    float offset = 0;
+    float target = 0; // where a smooth movement leads
+    float content = 0;
+    bool at_end = true;
+    Instant moved_at{};
+};
+
+struct Animation {
+    float value;
+    Instant at;
+};
+
+struct Context::State {
+    State() : canvas(fonts, record) {}
+
+    // This frame.
+    FrameInput input;
+    Frame output;
+    Fonts fonts;
+    Canvas canvas;
+    Record record;
+    std::vector<OpenLayer> open_layers;
+    std::vector<ScrollArea> scroll_areas;
+    std::vector<Id> scrolling; // the areas around what is being drawn, outermost first
+    int dialogs = 0;
+
+    // What the last frame showed, with which this frame's input is matched.
+    Record last;
+    std::vector<OpenLayer> last_open_layers;
+    std::vector<ScrollArea> last_scroll_areas;
+
+    // Input.
+    std::function<void(std::vector<Event>&)> filter;
+    std::vector<Event> postponed;                       // to the next frame, which may have moved the focus
+    std::unordered_map<int, std::vector<Event>> events; // by the layer that they are meant for
+    std::unordered_map<Id, Hit> hits;
+    std::unordered_map<Id, float> wheel;    // for scroll areas
+    std::unordered_set<Id> dismissed;       // menus with a click beside them
+    std::vector<std::pair<Id, Hit>> remote; // from assistive technology, for the next frame
+    std::vector<std::filesystem::path> hovering_files;
+    std::optional<Point> pointer;
+    std::vector<Id> pointed; // the controls under it
+    Id held;                 // by the primary button
+    Id held_secondary;
+    bool moved_far = false; // since the press: a drag, no click
+    Point pressed_at;
+    Id last_clicked;
+    Instant last_click_at{};
+    int click_count = 0;
+
+    // The keyboard's focus.
+    Id focus;
+    Id focus_seen; // who has been told
+    Id focus_before_dialog;
+    bool focus_by_keyboard = false;
+    int frames_without_focused = 0;
+
+    // Kept while the program runs.
+    std::unordered_map<Id, std::any> memory;
+    std::unordered_map<Id, Animation> animations;
+    std::unordered_map<Id, ScrollMemory> scrolls;
+    std::vector<std::weak_ptr<Texture::Data>> textures;
+    aiselkwin_core::Wake wake;
+    Visuals visuals[2]{{},
+                       {.ink = {237, 238, 241, 255},
+                        .ground = {56, 59, 66, 255},
+                        .line = {61, 64, 71, 255},
+                        .selection = {46, 60, 101, 255},
+                        .caret = {142, 168, 242, 255},
+                        .scroll_bar = Colour::straight(142, 145, 152, 130),
+                        .scroll_bar_held = Colour::straight(142, 145, 152, 230)}};
+    bool dark = false;
+
+    int keyboard_layer() const; // of the topmost menu or dialog that the user saw, or the window itself
+    void repaint_at(Instant when) { output.next = std::min(output.next.value_or(when), when); }
+    void set_focus(Id id, bool by_keyboard);
+    std::vector<Id> controls_at(Point point) const;
+
+    // The steps of a frame around the views.
+    void read_input();
+    void move_focus();
+    void settle_focus();
+
+private:
+    void read_pointer(Event const& event);
+    void press(PointerPressed const& press);
+    void release(PointerReleased const& release);
+    void scroll(Scrolled const& scrolled);
+    int layer_at(Point point) const;
+    void deliver(Event event);
+};
+
+// The bar at the right edge of a scrolled area, if it needs one. Gives how far the user drags the content.
+float scroll_bar(Ui const& ui, Rect rect, Id area, float shown, float content);
+
+} // namespace AiSelkwin::gui

@@ -1,0 +1,25 @@
+#pragma once
+
+// The one edit field: a line, or wrapped lines that scroll. Selection, words, undo, the clipboard and input
+// methods behave as everywhere on the desktop. It paints the text, the selection and the caret; the ground
+// and the hint are the caller's.
+
+#include "app/gui/ui.h"
+
+namespace AiSelkwin::gui {
+
+struct EditOptions {
+    std::string name{}; // for those who do not see the field: its label or hint
+    TextStyle style{};
+    Insets margins{};    // inside the rectangle, which takes the clicks as a whole
+    bool lines = false;  // Enter starts a new one, unless the view takes it first
+    bool masked = false; // one dot for each character, and nothing to copy
+    std::optional<Colour> ink{};
+};
+
+Response edit(Ui const& ui, Rect rect, Salt salt, std::string& text, EditOptions const& options);
+// For keys and passwords: whatever the field keeps is wiped.
+Response edit(Ui const& ui, Rect rect, Salt salt, aiselkwin_core::SecretText& text,
+              EditOptions const& options);
+
+} // namespace AiSelkwin::gui

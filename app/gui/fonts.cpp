@@ -1,0 +1,179 @@
+#include "app/gui/fonts.h"
+
+#include "app/gui/application.h"
+#include "app/gui/fonts_qt.h"
+#include "gui_assets_files.h"
+
+#include <QFontDatabase>
+#include <QFontMetricsF>
+
+namespace AiSelkwin::gui {
+
+namespace {
+
+// Manrope's own height and depth. Rows keep them also when a word comes from another font: otherwise a
+// Japanese word would move its row.
+constexpr float ascent = 1.066f;
+constexpr float line_height = 1.366f;
+
+constexpr float longest_row = 1e6f; // Qt's layout counts in 26 bits
+
+void load_faces() {
+    static bool const once = [] {
+        for (auto face : {gui_assets::manrope_regular_ttf(), gui_assets::manrope_semibold_ttf(),
+                          gui_assets::manrope_extrabold_ttf(), gui_assets::noto_sans_jp_ttf(),
+                          gui_assets::noto_emoji_ttf()})
+            QFontDatabase::addApplicationFontFromData(QByteArray::fromRawData(
+                reinterpret_cast<char const*>(face.data()), static_cast<qsizetype>(face.size())));
+        return true;
+    }();
+    static_cast<void>(once);
+}
+
+// What fits into the last allowed row, with "…" at its end whatever was left out.
+QString with_ellipsis(QString rest, QFont const& font, float width) {
+    QString const ellipsis = QStringLiteral("…");
+    if (qsizetype const end = rest.indexOf(QChar::LineSeparator); end >= 0) rest.truncate(end);
+    QFontMetricsF const metrics(font);
+    QString const cut = metrics.elidedText(rest, Qt::ElideRight, width);
+    if (cut != rest) return cut;
+    if (metrics.horizontalAdvance(rest + ellipsis) <= width) return rest + ellipsis;
+    return metrics.elidedText(rest + rest + ellipsis, Qt::ElideRight, width);
+}
+
+TextLayout shape(std::string_view text, TextStyle const& style, Wrap wrap, GlyphAtlas& atlas) {
+    auto shaped = std::make_shared<TextLayout::Shaped>();
+    shaped->text = text;
+
+    QString characters = QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+    characters.remove(QLatin1Char('\r'));
+    characters.replace(QLatin1Char('\n'), QChar::LineSeparator);
+    QFont const font = font_of(style);
+    QTextLayout layout(characters, font);
+    layout.setCacheEnabled(true);
+    float const width = std::clamp(wrap.width, 1.f, longest_row);
+    break_rows(layout, style, width);
+
+    if (wrap.rows > 0 && layout.lineCount() > wrap.rows) {
+        shaped->cut = true;
+        int const start = layout.lineAt(wrap.rows - 1).textStart();
+        layout.setText(characters.left(start) +
+                       with_ellipsis(characters.mid(start), font, width * layout_scale));
+        break_rows(layout, style, width, wrap.rows - 1);
+    }
+    RowMetrics const row = row_metrics(style);
+    shaped->rows = std::max(1, layout.lineCount());
+    shaped->baseline = row.baseline;
+    for (int i = 0; i < layout.lineCount(); i++)
+        shaped->size.width = std::max(shaped->size.width,
+                                      static_cast<float>(layout.lineAt(i).naturalTextWidth()) / layout_scale);
+    shaped->size.height = static_cast<float>(shaped->rows) * row.height;
+    atlas.append_glyphs(layout, shaped->glyphs);
+    return TextLayout(std::move(shaped));
+}
+
+} // namespace
+
+RowMetrics row_metrics(TextStyle const& style) {
+    float const own = std::ceil(style.size * line_height);
+    float const height = style.row_height > 0 ? style.row_height : own;
+    return {height, std::round(style.size * ascent + (height - own) / 2)};
+}
+
+QFont font_of(TextStyle const& style) {
+    QFont font(
+        QStringList{QStringLiteral("Manrope"), QStringLiteral("Noto Sans JP"), QStringLiteral("Noto Emoji")});
+    font.setWeight(style.family == Family::body     ? QFont::Normal
+                   : style.family == Family::strong ? QFont::DemiBold
+                                                    : QFont::ExtraBold);
+    font.setPixelSize(std::max(1, static_cast<int>(std::lround(style.size * layout_scale))));
+    font.setHintingPreference(QFont::PreferNoHinting);
+    if (style.spacing != 0) font.setLetterSpacing(QFont::AbsoluteSpacing, style.spacing * layout_scale);
+    return font;
+}
+
+void break_rows(QTextLayout& text, TextStyle const& style, float width, int unbroken) {
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    text.setTextOption(option);
+    RowMetrics const metrics = row_metrics(style);
+    text.beginLayout();
+    for (int row = 0;; row++) {
+        QTextLine line = text.createLine();
+        if (!line.isValid()) break;
+        line.setLineWidth((row == unbroken ? longest_row : width) * layout_scale);
+        line.setPosition({0, (static_cast<float>(row) * metrics.height + metrics.baseline) * layout_scale -
+                                 line.ascent()});
+    }
+    text.endLayout();
+}
+
+Fonts::Fonts() {
+    ensure_application();
+    load_faces();
+    parts_ = std::make_unique<Parts>();
+}
+
+Fonts::~Fonts() = default;
+
+std::size_t Fonts::Parts::Hash::operator()(KeyView const& key) const {
+    std::size_t hash = std::hash<std::string_view>()(key.text);
+    for (float const part : {static_cast<float>(key.style.family), key.style.size, key.style.spacing,
+                             key.style.row_height, key.wrap.width, static_cast<float>(key.wrap.rows)})
+        hash = hash * 31 + std::hash<float>()(part);
+    return hash;
+}
+
+bool Fonts::Parts::Equal::operator()(KeyView const& a, KeyView const& b) const {
+    return a.text == b.text && a.style == b.style && a.wrap.width == b.wrap.width &&
+           a.wrap.rows == b.wrap.rows;
+}
+
+TextLayout Fonts::layout(std::string_view text, TextStyle const& style, Wrap wrap) {
+    auto found = parts_->layouts.find(Parts::KeyView(text, style, wrap));
+    if (found == parts_->layouts.end())
+        found = parts_->layouts
+                    .emplace(Parts::Key{std::string(text), style, wrap},
+                             Parts::Entry{shape(text, style, wrap, parts_->atlas)})
+                    .first;
+    found->second.last_used = parts_->frame;
+    return found->second.layout;
+}
+
+GlyphImage Fonts::image(Glyph const& glyph, float density, int quarter) {
+    return parts_->atlas.image(glyph, density, quarter);
+}
+
+Fonts::ChangedRows Fonts::take_changes() {
+    return parts_->atlas.take_changes();
+}
+
+bool Fonts::finish_frame() {
+    constexpr std::size_t many_layouts = 1000;
+    std::uint64_t const frame = ++parts_->frame;
+    if (parts_->layouts.size() > many_layouts) {
+        std::uint64_t const oldest = frame - std::min<std::uint64_t>(frame, 60);
+        std::erase_if(parts_->layouts,
+                      [oldest](auto const& entry) { return entry.second.last_used < oldest; });
+    }
+    return parts_->atlas.start_over_if_full();
+}
+
+Size TextLayout::size() const {
+    return shaped_ ? shaped_->size : Size{};
+}
+int TextLayout::rows() const {
+    return shaped_ ? shaped_->rows : 0;
+}
+bool TextLayout::cut() const {
+    return shaped_ && shaped_->cut;
+}
+float TextLayout::baseline() const {
+    return shaped_ ? shaped_->baseline : 0;
+}
+std::string const& TextLayout::text() const {
+    static std::string const none;
+    return shaped_ ? shaped_->text : none;
+}
+
+} // namespace AiSelkwin::gui

@@ -1,0 +1,277 @@
+// Matches what the user did with what the user saw: the record of the last frame.
+
+#include "app/gui/context_state.h"
+#include "core/base/result.h"
+
+namespace AiSelkwin::gui {
+
+namespace {
+
+constexpr float click_tolerance = 6; // points that a hand moves while it clicks
+constexpr auto double_click_time = std::chrono::milliseconds(400);
+
+bool is_text(Event const& event) {
+    return std::holds_alternative<Typed>(event) || std::holds_alternative<Composing>(event) ||
+           std::holds_alternative<Paste>(event) || std::holds_alternative<KeyPressed>(event);
+}
+
+// Events that may move the focus end a frame's share, so that text typed right after them, or right before,
+// reaches the field that the user meant even when the window was slow.
+std::size_t share_of_one_frame(std::vector<Event> const& events) {
+    bool text_before = false;
+    for (std::size_t i = 0; i < events.size(); i++) {
+        if (auto const* key = std::get_if<KeyPressed>(&events[i]); key && key->key == Key::tab) return i + 1;
+        if (text_before && std::holds_alternative<PointerPressed>(events[i])) return i;
+        text_before = text_before || is_text(events[i]);
+    }
+    return events.size();
+}
+
+} // namespace
+
+int Context::State::keyboard_layer() const {
+    int top = layers::window;
+    for (OpenLayer const& open : last_open_layers)
+        top = std::max(top, open.layer);
+    return top;
+}
+
+std::vector<Id> Context::State::controls_at(Point point) const {
+    std::vector<Id> found;
+    Control const* const top = last.under(point);
+    bool behind = top != nullptr; // what was painted before the topmost solid control may lie behind it
+    for (Control const& control : last.controls) {
+        if (&control == top) behind = false;
+        if (!control.rect.contains(point) || !control.clip.contains(point)) continue;
+        bool const solid = has(control.senses, Senses::clicks | Senses::drags);
+        bool const covered = behind && top->access.role == Role::none;
+        if (&control == top || (!solid && !covered && (!top || control.layer >= top->layer)))
+            found.push_back(control.id);
+    }
+    return found;
+}
+
+int Context::State::layer_at(Point point) const {
+    int layer = layers::window;
+    for (OpenLayer const& open : last_open_layers)
+        if (open.layer > layer && open.rect.contains(point)) layer = open.layer;
+    return layer;
+}
+
+void Context::State::read_input() {
+    std::vector<Event>& incoming = input.events;
+    if (filter) filter(incoming);
+    if (!postponed.empty()) {
+        incoming.insert(incoming.begin(), std::make_move_iterator(postponed.begin()),
+                        std::make_move_iterator(postponed.end()));
+        postponed.clear();
+    }
+    auto const end = incoming.begin() + static_cast<std::ptrdiff_t>(share_of_one_frame(incoming));
+    postponed.assign(std::make_move_iterator(end), std::make_move_iterator(incoming.end()));
+    incoming.erase(end, incoming.end());
+
+    events.clear();
+    hits.clear();
+    wheel.clear();
+    dismissed.clear();
+    for (auto const& [id, hit] : remote)
+        hits[id] = hit;
+    remote.clear();
+    for (Event& event : incoming) {
+        read_pointer(event);
+        deliver(std::move(event));
+    }
+    pointed = pointer ? controls_at(*pointer) : std::vector<Id>{};
+}
+
+void Context::State::read_pointer(Event const& event) {
+    aiselkwin_core::match(
+        event,
+        [&](PointerMoved const& moved) {
+            if (held && pointer) {
+                Hit& hit = hits[held];
+                hit.dragged = hit.dragged + (moved.at - *pointer);
+                Point const way = moved.at - pressed_at;
+                moved_far = moved_far || std::hypot(way.x, way.y) > click_tolerance;
+            }
+            pointer = moved.at;
+        },
+        [&](PointerPressed const& pressed) { press(pressed); },
+        [&](PointerReleased const& released) { release(released); }, [&](PointerGone) { pointer.reset(); },
+        [&](Scrolled const& scrolled) { scroll(scrolled); },
+        [&](FilesHovering const& files) {
+            hovering_files = files.files;
+            pointer = files.at;
+        },
+        [&](FilesLeft) { hovering_files.clear(); },
+        [&](FilesDropped const& files) {
+            hovering_files.clear();
+            pointer = files.at;
+        },
+        [](auto const&) {});
+}
+
+void Context::State::press(PointerPressed const& pressed) {
+    pointer = pressed.at;
+    Control const* const control = last.under(pressed.at);
+    bool const reacts = control && control->enabled && has(control->senses, Senses::clicks | Senses::drags);
+    pressed_at = pressed.at;
+    if (pressed.button == Button::secondary) held_secondary = reacts ? control->id : Id{};
+    if (pressed.button != Button::primary) return;
+    held = reacts ? control->id : Id{};
+    moved_far = false;
+    if (held) {
+        Hit& hit = hits[held];
+        hit.pressed = true;
+        hit.pressed_at = pressed.at;
+        hit.modifiers = pressed.modifiers;
+    }
+    // Only edit fields take the focus from a click: the keys of the window would be lost to a button.
+    if (held && control->access.role == Role::edit)
+        set_focus(held, false);
+    else if (!held || held != focus)
+        set_focus({}, false);
+}
+
+void Context::State::release(PointerReleased const& released) {
+    pointer = released.at;
+    Control const* const control = last.under(released.at);
+    for (OpenLayer const& open : last_open_layers) {
+        Control const* const pressed = last.under(pressed_at);
+        bool const on_owner = open.owner && pressed && pressed->id == open.owner;
+        if (!on_owner && layer_at(pressed_at) < open.layer) dismissed.insert(open.id);
+    }
+    if (released.button == Button::secondary) {
+        if (Id const id = std::exchange(held_secondary, {}); id && control && control->id == id) {
+            hits[id].secondary_clicked = true;
+            hits[id].at = released.at;
+        }
+        return;
+    }
+    if (released.button != Button::primary) return;
+    Id const id = std::exchange(held, {});
+    if (!id || !control || control->id != id) return;
+    if (moved_far && has(control->senses, Senses::drags)) return;
+    Hit& hit = hits[id];
+    hit.clicked = true;
+    hit.at = released.at;
+    hit.modifiers = released.modifiers;
+    click_count = last_clicked == id && input.now - last_click_at < double_click_time ? click_count + 1 : 1;
+    hit.double_clicked = click_count == 2;
+    hit.triple_clicked = click_count == 3;
+    last_clicked = id;
+    last_click_at = input.now;
+}
+
+// The innermost area that still has somewhere to go in that direction moves.
+void Context::State::scroll(Scrolled const& scrolled) {
+    int const layer = layer_at(scrolled.at);
+    for (auto area = last_scroll_areas.rbegin(); area != last_scroll_areas.rend(); ++area) {
+        if (area->layer != layer || !area->rect.contains(scrolled.at)) continue;
+        float const target = scrolls[area->id].target + wheel[area->id];
+        if (scrolled.by.y > 0 ? target <= 0 : target >= area->room) continue;
+        wheel[area->id] -= scrolled.by.y;
+        return;
+    }
+}
+
+// The keyboard belongs to the topmost menu or dialog, the pointer to what lies under it, and a held control
+// keeps it.
+void Context::State::deliver(Event event) {
+    int layer = keyboard_layer();
+    auto const by_place = [&](Point at) {
+        Control const* const owner = held ? last.find(held) : nullptr;
+        layer = owner ? owner->layer : layer_at(at);
+    };
+    aiselkwin_core::match(
+        event, [&](PointerMoved const& e) { by_place(e.at); },
+        [&](PointerPressed const& e) { by_place(e.at); }, [&](PointerReleased const& e) { by_place(e.at); },
+        [&](Scrolled const& e) { by_place(e.at); }, [&](FilesHovering const& e) { by_place(e.at); },
+        [&](FilesDropped const& e) { by_place(e.at); }, [](auto const&) {});
+    events[layer].push_back(std::move(event));
+}
+
+void Context::State::set_focus(Id id, bool by_keyboard) {
+    if (focus != id) repaint_at(input.now);
+    focus = id;
+    focus_by_keyboard = by_keyboard;
+    frames_without_focused = 0;
+}
+
+namespace {
+
+// The nearest control in the direction of an arrow, where sideways distance counts double.
+Control const* neighbour(std::vector<Control const*> const& controls, Control const& from, Key arrow) {
+    Control const* nearest = nullptr;
+    float shortest = 0;
+    for (Control const* control : controls) {
+        Point const way = control->rect.centre() - from.rect.centre();
+        float const along = arrow == Key::left    ? -way.x
+                            : arrow == Key::right ? way.x
+                            : arrow == Key::up    ? -way.y
+                                                  : way.y;
+        float const aside = arrow == Key::left || arrow == Key::right ? way.y : way.x;
+        if (control->id == from.id || along <= 0 || std::abs(aside) > 2 * along) continue;
+        float const distance = along + 2 * std::abs(aside);
+        if (!nearest || distance < shortest) {
+            nearest = control;
+            shortest = distance;
+        }
+    }
+    return nearest;
+}
+
+} // namespace
+
+// After the views: what is left of Tab, the arrows and Escape moves the focus among the controls of the
+// topmost layer.
+void Context::State::move_focus() {
+    int layer = layers::window;
+    for (OpenLayer const& open : open_layers)
+        layer = std::max(layer, open.layer);
+    std::vector<Control const*> reachable;
+    for (Control const& control : record.controls)
+        if (control.layer == layer && control.enabled && has(control.senses, Senses::focus))
+            reachable.push_back(&control);
+
+    for (Event const& event : events[keyboard_layer()]) {
+        auto const* key = std::get_if<KeyPressed>(&event);
+        if (!key || reachable.empty()) continue;
+        auto const current = std::find_if(reachable.begin(), reachable.end(),
+                                          [&](Control const* c) { return c->id == focus; });
+        bool const has_focus = current != reachable.end();
+        if (key->key == Key::tab && !key->modifiers.ctrl) {
+            std::size_t const count = reachable.size();
+            std::size_t const at = static_cast<std::size_t>(current - reachable.begin());
+            std::size_t const next =
+                key->modifiers.shift ? (has_focus ? at + count - 1 : count - 1) : (has_focus ? at + 1 : 0);
+            set_focus(reachable[next % count]->id, true);
+        } else if (has_focus && key->key == Key::escape && !has((*current)->senses, Senses::escape)) {
+            set_focus({}, true);
+        } else if (has_focus && key->key >= Key::left && key->key <= Key::down &&
+                   key->modifiers == Modifiers{} && !has((*current)->senses, Senses::arrows)) {
+            if (Control const* next = neighbour(reachable, **current, key->key)) set_focus(next->id, true);
+        }
+    }
+}
+
+// A dialog takes the focus away from what lies under it and gives it back when it closes. A control that is
+// no longer shown loses it; one frame of grace lets a view give the focus to what it will show next.
+void Context::State::settle_focus() {
+    Control const* const focused = focus ? record.find(focus) : nullptr;
+    int const before = keyboard_layer();
+    int now = layers::window;
+    for (OpenLayer const& open : open_layers)
+        now = std::max(now, open.layer);
+    if (focused && focused->layer < now && now >= layers::dialog) {
+        if (!focus_before_dialog) focus_before_dialog = focus;
+        set_focus({}, false);
+    } else if (now < layers::dialog && before >= layers::dialog && focus_before_dialog) {
+        Id const id = std::exchange(focus_before_dialog, {});
+        if (!focused && record.find(id)) set_focus(id, false);
+    } else if (focus && !focused && frames_without_focused++ > 0) {
+        set_focus({}, false);
+    }
+}
+
+} // namespace AiSelkwin::gui

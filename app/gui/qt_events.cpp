@@ -1,0 +1,204 @@
+#include "app/gui/qt_events.h"
+
+#include <QClipboard>
+#include <QFile>
+#include <QGuiApplication>
+#include <QInputMethodEvent>
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QUrl>
+#include <optional>
+
+namespace AiSelkwin::gui {
+
+namespace {
+
+Point point_of(QPointF p) {
+    return {static_cast<float>(p.x()), static_cast<float>(p.y())};
+}
+
+Modifiers modifiers_of(Qt::KeyboardModifiers m) {
+    return {m.testFlag(Qt::ControlModifier), m.testFlag(Qt::ShiftModifier), m.testFlag(Qt::AltModifier)};
+}
+
+Button button_of(Qt::MouseButton button) {
+    return button == Qt::LeftButton    ? Button::primary
+           : button == Qt::RightButton ? Button::secondary
+                                       : Button::middle;
+}
+
+Key key_of(int key) {
+    auto const in_row = [key](int first, int last, Key to) -> std::optional<Key> {
+        if (key < first || key > last) return std::nullopt;
+        return static_cast<Key>(static_cast<int>(to) + key - first);
+    };
+    if (auto const letter = in_row(Qt::Key_A, Qt::Key_Z, Key::a)) return *letter;
+    if (auto const digit = in_row(Qt::Key_0, Qt::Key_9, Key::digit_0)) return *digit;
+    if (auto const function = in_row(Qt::Key_F1, Qt::Key_F12, Key::f1)) return *function;
+    switch (key) {
+    case Qt::Key_Escape:
+        return Key::escape;
+    case Qt::Key_Tab:
+    case Qt::Key_Backtab:
+        return Key::tab;
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+        return Key::enter;
+    case Qt::Key_Backspace:
+        return Key::backspace;
+    case Qt::Key_Insert:
+        return Key::insert;
+    case Qt::Key_Delete:
+        return Key::del;
+    case Qt::Key_Space:
+        return Key::space;
+    case Qt::Key_Left:
+        return Key::left;
+    case Qt::Key_Right:
+        return Key::right;
+    case Qt::Key_Up:
+        return Key::up;
+    case Qt::Key_Down:
+        return Key::down;
+    case Qt::Key_Home:
+        return Key::home;
+    case Qt::Key_End:
+        return Key::end;
+    case Qt::Key_PageUp:
+        return Key::page_up;
+    case Qt::Key_PageDown:
+        return Key::page_down;
+    case Qt::Key_Comma:
+        return Key::comma;
+    case Qt::Key_Period:
+        return Key::period;
+    case Qt::Key_Question:
+        return Key::question;
+    case Qt::Key_Plus:
+        return Key::plus;
+    case Qt::Key_Minus:
+        return Key::minus;
+    case Qt::Key_Slash:
+        return Key::slash;
+    default:
+        return Key::other;
+    }
+}
+
+// Text from Qt may be a password: the bytes made on the way are wiped.
+template <class Kind, class... More> Kind with_text(QString const& text, More... more) {
+    QByteArray utf8 = text.toUtf8();
+    Kind event(std::string_view(utf8.constData(), static_cast<std::size_t>(utf8.size())), more...);
+    aiselkwin_core::wipe(utf8.data(), static_cast<std::size_t>(utf8.size()));
+    return event;
+}
+
+void key_pressed(QKeyEvent& key, std::vector<Event>& events) {
+    // Shift+Delete is a deletion here, not the Cut that some desktops make of it.
+    if (key.matches(QKeySequence::Copy)) return void(events.push_back(Copy{}));
+    if (key.matches(QKeySequence::Cut) && key.key() != Qt::Key_Delete) return void(events.push_back(Cut{}));
+    if (key.matches(QKeySequence::Paste))
+        return void(events.push_back(with_text<Paste>(QGuiApplication::clipboard()->text())));
+
+    Modifiers modifiers = modifiers_of(key.modifiers());
+    modifiers.shift = modifiers.shift || key.key() == Qt::Key_Backtab;
+    events.push_back(KeyPressed{key_of(key.key()), modifiers, key.isAutoRepeat()});
+    bool const chord = modifiers.ctrl && !modifiers.alt; // both together is how some keyboards type "@"
+    QString const text = key.text();
+    if (!text.isEmpty() && !chord && text.front().isPrint())
+        events.push_back(with_text<Typed>(text));
+    else if (!text.isEmpty() && !chord && text.front().isHighSurrogate())
+        events.push_back(with_text<Typed>(text));
+}
+
+void composed(QInputMethodEvent& composed, std::vector<Event>& events) {
+    if (!composed.commitString().isEmpty()) events.push_back(with_text<Typed>(composed.commitString()));
+    QString const text = composed.preeditString();
+    qsizetype caret = text.size();
+    for (QInputMethodEvent::Attribute const& attribute : composed.attributes())
+        if (attribute.type == QInputMethodEvent::Cursor) caret = attribute.start;
+    events.push_back(with_text<Composing>(text, static_cast<std::size_t>(text.left(caret).toUtf8().size())));
+}
+
+std::vector<std::filesystem::path> files_of(QMimeData const* data) {
+    std::vector<std::filesystem::path> files;
+    if (data)
+        for (QUrl const& url : data->urls())
+            if (url.isLocalFile()) files.emplace_back(QFile::encodeName(url.toLocalFile()).toStdString());
+    return files;
+}
+
+// A wheel's notch moves by 60 points; touchpads tell their own distance where the desktop passes it on.
+Point scrolled_by(QWheelEvent const& wheel) {
+    if (wheel.phase() != Qt::NoScrollPhase && !wheel.pixelDelta().isNull())
+        return point_of(wheel.pixelDelta());
+    return point_of(wheel.angleDelta()) * 0.5f;
+}
+
+} // namespace
+
+bool translate(QEvent& event, std::vector<Event>& events) {
+    switch (event.type()) {
+    case QEvent::MouseMove:
+        events.push_back(PointerMoved{point_of(static_cast<QMouseEvent&>(event).position())});
+        return true;
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonDblClick: {
+        auto const& mouse = static_cast<QMouseEvent&>(event);
+        events.push_back(PointerPressed{point_of(mouse.position()), button_of(mouse.button()),
+                                        modifiers_of(mouse.modifiers())});
+        return true;
+    }
+    case QEvent::MouseButtonRelease: {
+        auto const& mouse = static_cast<QMouseEvent&>(event);
+        events.push_back(PointerReleased{point_of(mouse.position()), button_of(mouse.button()),
+                                         modifiers_of(mouse.modifiers())});
+        return true;
+    }
+    case QEvent::Leave:
+        events.push_back(PointerGone{});
+        return true;
+    case QEvent::Wheel: {
+        auto const& wheel = static_cast<QWheelEvent&>(event);
+        events.push_back(
+            Scrolled{point_of(wheel.position()), scrolled_by(wheel), modifiers_of(wheel.modifiers())});
+        return true;
+    }
+    case QEvent::KeyPress:
+        key_pressed(static_cast<QKeyEvent&>(event), events);
+        return true;
+    case QEvent::KeyRelease: {
+        auto const& key = static_cast<QKeyEvent&>(event);
+        if (!key.isAutoRepeat())
+            events.push_back(KeyReleased{key_of(key.key()), modifiers_of(key.modifiers())});
+        return true;
+    }
+    case QEvent::InputMethod:
+        composed(static_cast<QInputMethodEvent&>(event), events);
+        return true;
+    case QEvent::DragEnter:
+    case QEvent::DragMove: {
+        auto& drag = static_cast<QDragMoveEvent&>(event);
+        auto files = files_of(drag.mimeData());
+        if (files.empty()) return false;
+        events.push_back(FilesHovering{point_of(drag.position()), std::move(files)});
+        drag.setDropAction(Qt::CopyAction);
+        return true;
+    }
+    case QEvent::DragLeave:
+        events.push_back(FilesLeft{});
+        return true;
+    case QEvent::Drop: {
+        auto& drop = static_cast<QDropEvent&>(event);
+        auto files = files_of(drop.mimeData());
+        if (files.empty()) return false;
+        events.push_back(FilesDropped{point_of(drop.position()), std::move(files)});
+        drop.setDropAction(Qt::CopyAction);
+        return true;
+    }
+    default:
+        return false;
+    }
+}
+
+} // namespace AiSelkwin::gui

@@ -1,0 +1,104 @@
+#pragma once
+
+// What one frame showed: every text that was painted and every control. Tests and scripted runs read it,
+// screen readers hear it, and the next frame's input is matched with it, since it is what the user saw.
+
+#include "app/gui/geometry.h"
+#include "app/gui/id.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace AiSelkwin::gui {
+
+enum class Role : std::uint8_t {
+    none, // only takes the pointer's place: a shade, the ground of a dialog
+    label,
+    picture,
+    link,
+    button,
+    toggle,
+    radio_group,
+    radio_button,
+    tab_list,
+    tab,
+    choice, // a drop-down's button
+    edit,
+    slider,
+    progress,
+    list,
+    row,
+    menu,
+    menu_item,
+    dialog,
+};
+
+// What a control reacts to. One that senses nothing still knows whether the pointer is over it.
+enum class Senses : std::uint8_t {
+    nothing = 0,
+    clicks = 1,
+    drags = 2,
+    focus = 4,   // Tab reaches it; Enter and Space click it
+    arrows = 8,  // keeps the arrow keys, which otherwise lead the focus to a neighbour
+    escape = 16, // keeps Escape, which otherwise lets go of the focus
+    button = clicks | focus,
+};
+constexpr Senses operator|(Senses a, Senses b) {
+    return static_cast<Senses>(static_cast<std::uint8_t>(a) | static_cast<std::uint8_t>(b));
+}
+constexpr bool has(Senses all, Senses one) {
+    return (static_cast<std::uint8_t>(all) & static_cast<std::uint8_t>(one)) != 0;
+}
+
+struct Range {
+    double value = 0;
+    double minimum = 0;
+    double maximum = 1;
+    double step = 0;
+};
+
+// How a control presents itself to those who do not see it.
+struct Access {
+    Role role = Role::none;
+    std::string name{};
+    std::string value{};          // "80 %"; what an edit field holds
+    std::optional<bool> on{};     // switched on, chosen, selected, open
+    std::optional<Range> range{}; // sliders and progress bars
+};
+
+struct Control {
+    Id id;
+    Access access;
+    Senses senses = Senses::nothing;
+    Rect rect;
+    Rect clip;     // what of the window its area may use
+    int layer = 0; // 0 is the window itself; menus, dialogs and notices lie above
+    bool enabled = true;
+    bool focused = false;
+    std::size_t caret =
+        0; // in an edit field's value, by bytes; what lies between it and the anchor is selected
+    std::size_t anchor = 0;
+};
+
+struct PaintedText {
+    std::string text;
+    Rect rect;
+    Rect clip;
+    int layer = 0;
+};
+
+struct Record {
+    std::vector<PaintedText> texts;
+    std::vector<Control> controls; // in painting order
+
+    Control const* find(Id id) const;
+    Control const* named(std::string_view name) const; // the first one
+    bool shows(std::string_view text) const;           // the whole of a painted text
+    // The topmost control there that reacts to the pointer, or lies in its way.
+    Control const* under(Point point) const;
+};
+
+} // namespace AiSelkwin::gui

@@ -1,0 +1,170 @@
+#include "app/gui/ui.h"
+
+#include "app/gui/context_state.h"
+#include "app/gui/keys.h"
+
+namespace AiSelkwin::gui {
+
+namespace {
+
+// Enter and Space press a focused control, except where they mean something else: in a text, or on a value.
+bool pressed_by_keyboard(Role role) {
+    return role != Role::edit && role != Role::slider;
+}
+
+} // namespace
+
+Ui::Ui(Context& context, Id id, Rect rect, Painter painter, int layer)
+    : context_(&context), id_(id), rect_(rect), painter_(painter), layer_(layer) {}
+
+Ui Ui::child(Rect rect, Salt salt, Flow flow) const {
+    Ui child(*context_, id(salt), rect, painter_, layer_);
+    child.enabled_ = enabled_;
+    child.flow_ = flow;
+    return child;
+}
+
+Ui Ui::clipped(Rect to) const {
+    Ui clipped = *this;
+    clipped.painter_ = painter_.clipped(to);
+    return clipped;
+}
+
+Ui Ui::disabled(bool disabled) const {
+    Ui ui = *this;
+    ui.enabled_ = enabled_ && !disabled;
+    return ui;
+}
+
+Rect Ui::place(Size size) {
+    Rect rect;
+    if (flow_ == Flow::down) {
+        rect = Rect::at({rect_.left, rect_.top + next_}, size);
+        used_ = {std::max(used_.width, size.width), next_ + size.height};
+        next_ += size.height + gap_;
+        return rect;
+    }
+    float const top = rect_.centre().y - size.height / 2;
+    rect = flow_ == Flow::right ? Rect::at({rect_.left + next_, top}, size)
+                                : Rect::at({rect_.right - next_ - size.width, top}, size);
+    used_ = {next_ + size.width, std::max(used_.height, size.height)};
+    next_ += size.width + gap_;
+    return rect;
+}
+
+void Ui::space(float length) {
+    next_ += length;
+}
+
+// An area may hold more than its own height: scrolled content and dialogs grow.
+Rect Ui::rest() const {
+    switch (flow_) {
+    case Flow::down: {
+        float const top = rect_.top + next_;
+        return {rect_.left, top, rect_.right, std::max(top, rect_.bottom)};
+    }
+    case Flow::right: {
+        float const left = rect_.left + next_;
+        return {left, rect_.top, std::max(left, rect_.right), rect_.bottom};
+    }
+    case Flow::left: {
+        float const right = rect_.right - next_;
+        return {std::min(rect_.left, right), rect_.top, right, rect_.bottom};
+    }
+    }
+    return rect_;
+}
+
+Size Ui::used() const {
+    return used_;
+}
+
+Response Ui::label(std::string_view text, TextStyle const& style, Colour colour) {
+    TextLayout const shown = layout(text, style, {.width = std::max(rest().width(), 1.f)});
+    Rect const rect = place(shown.size());
+    painter_.text(rect.corner(), shown, colour);
+    return sense(rect, Salt(text, static_cast<int>(next_)), Senses::nothing,
+                 {Role::label, std::string(text)});
+}
+
+Rect Ui::framed(Salt salt, Insets const& margin, FunctionRef<void(Painter const&, Rect)> ground,
+                FunctionRef<void(Ui&)> content) {
+    Rect box = rest();
+    painter_.under(
+        [&] {
+            Ui inside = child(box.without(margin), salt);
+            content(inside);
+            box.bottom = box.top + margin.top + inside.used().height + margin.bottom;
+        },
+        [&] { ground(painter_, box); });
+    return place(box.size());
+}
+
+Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
+    Context::State& state = context_->state();
+    Response response{.id = id(salt), .rect = rect, .enabled = enabled_};
+    auto const hit = state.hits.find(response.id);
+    response.at = state.pointer.value_or(Point{});
+    response.pointed =
+        (!state.held || state.held == response.id) &&
+        std::find(state.pointed.begin(), state.pointed.end(), response.id) != state.pointed.end();
+    if (enabled_) {
+        response.hovered = response.pointed;
+        response.held = state.held == response.id;
+        response.focused = has(senses, Senses::focus) && state.focus == response.id;
+        if (hit != state.hits.end()) {
+            Hit const& h = hit->second;
+            response.pressed = h.pressed;
+            response.clicked = h.clicked && has(senses, Senses::clicks);
+            response.double_clicked = h.double_clicked && response.clicked;
+            response.by_keyboard = h.by_keyboard;
+            response.secondary_clicked = h.secondary_clicked;
+            response.dragged = h.dragged;
+            response.modifiers = h.modifiers;
+            response.wanted_value = h.wanted_value;
+            if (h.clicked || h.secondary_clicked) response.at = h.at;
+        }
+        if (response.focused && has(senses, Senses::clicks) && pressed_by_keyboard(access.role))
+            take<KeyPressed>([&](KeyPressed const& press) {
+                if (press.repeated || (press.key != Key::enter && press.key != Key::space)) return false;
+                response.clicked = response.by_keyboard = true;
+                response.modifiers = press.modifiers;
+                response.at = rect.centre();
+                return true;
+            });
+        if (response.focused && state.focus_seen != response.id) {
+            response.gained_focus = true;
+            state.focus_seen = response.id;
+            if (state.focus_by_keyboard) reveal(rect);
+        }
+    }
+    if (!state.focus) state.focus_seen = {};
+    state.record.controls.push_back(
+        {response.id, std::move(access), senses, rect, painter_.clip(), layer_, enabled_, response.focused});
+    return response;
+}
+
+std::span<Event const> Ui::events() const {
+    auto const found = context_->state().events.find(layer_);
+    if (found == context_->state().events.end()) return {};
+    return found->second;
+}
+
+int Ui::take_events(FunctionRef<bool(Event const&)> which) const {
+    auto const found = context_->state().events.find(layer_);
+    if (found == context_->state().events.end()) return 0;
+    return static_cast<int>(std::erase_if(found->second, which));
+}
+
+int Ui::take(Key key, Modifiers modifiers, Match match) const {
+    return take_events([&](Event const& event) { return is_press(event, key, modifiers, match); });
+}
+
+int Ui::pressed(Key key, Modifiers modifiers, Match match) const {
+    auto const list = events();
+    return static_cast<int>(std::count_if(list.begin(), list.end(), [&](Event const& event) {
+        return is_press(event, key, modifiers, match);
+    }));
+}
+
+} // namespace AiSelkwin::gui

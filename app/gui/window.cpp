@@ -1,0 +1,344 @@
+#include "app/gui/window.h"
+
+#include "app/gui/accessibility.h"
+#include "app/gui/context_state.h"
+#include "app/gui/qt_events.h"
+#include "app/gui/renderer.h"
+#include "core/base/result.h"
+
+#include <QClipboard>
+#include <QCloseEvent>
+#include <QGuiApplication>
+#include <QIcon>
+#include <QInputMethod>
+#include <QOpenGLContext>
+#include <QOpenGLExtraFunctions>
+#include <QScreen>
+#include <QStyleHints>
+#include <QTimer>
+#include <QWindow>
+#include <ctime>
+
+namespace AiSelkwin::gui {
+
+namespace {
+
+Seconds thread_time() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+Rect rect_of(QRect const& r) {
+    return Rect::at({static_cast<float>(r.x()), static_cast<float>(r.y())},
+                    {static_cast<float>(r.width()), static_cast<float>(r.height())});
+}
+
+QSize whole(Size size) {
+    return {static_cast<int>(std::lround(size.width)), static_cast<int>(std::lround(size.height))};
+}
+
+Qt::CursorShape shape_of(Cursor cursor) {
+    switch (cursor) {
+    case Cursor::arrow:
+        return Qt::ArrowCursor;
+    case Cursor::hand:
+        return Qt::PointingHandCursor;
+    case Cursor::text:
+        return Qt::IBeamCursor;
+    case Cursor::move:
+        return Qt::SizeAllCursor;
+    case Cursor::resize_across:
+        return Qt::SizeHorCursor;
+    case Cursor::resize_down:
+        return Qt::SizeVerCursor;
+    case Cursor::wait:
+        return Qt::WaitCursor;
+    case Cursor::forbidden:
+        return Qt::ForbiddenCursor;
+    }
+    return Qt::ArrowCursor;
+}
+
+QIcon icon_of(Picture const& picture) {
+    QImage const image(picture.pixels.data(), static_cast<int>(picture.width),
+                       static_cast<int>(picture.height), QImage::Format_RGBA8888);
+    return QPixmap::fromImage(image.copy());
+}
+
+} // namespace
+
+struct Window::Parts : QWindow {
+    Parts(Context& context, WindowOptions options, std::function<void(Ui&)> draw);
+    ~Parts() override;
+
+    bool event(QEvent* event) override;
+    void exposeEvent(QExposeEvent*) override;
+    void resizeEvent(QResizeEvent*) override { request(); }
+    // Input methods begin anew only with another focus object. So an edit field has one of its own.
+    QObject* focusObject() const override {
+        return typing_ ? const_cast<QObject*>(&editor_as_object()) : const_cast<Parts*>(this);
+    }
+    QAccessibleInterface* accessibleRoot() const override { return accessibility_.root(); }
+
+    void request();
+    void deadline_reached();
+    void draw_frame();
+    std::expected<void, NoGraphics> start_graphics();
+    WindowState state() const;
+    void carry_out(WindowRequest& request);
+    void follow_caret(std::optional<Rect> const& caret);
+    void plan_next(std::optional<Instant> next);
+
+    struct Editor : QObject {
+        explicit Editor(Parts& owner) : window(owner) {}
+        bool event(QEvent* event) override { return window.event(event); }
+        Parts& window;
+    };
+    QObject const& editor_as_object() const { return editor_; }
+
+    Context& context;
+    WindowOptions options;
+    std::function<void(Ui&)> draw;
+    FrameCost cost;
+    std::uint64_t frames = 0;
+    aiselkwin_core::WakeSource wake;
+
+private:
+    Editor editor_{*this};
+    bool typing_ = false;
+    std::optional<Rect> caret_;
+    std::vector<Event> events_;
+    QTimer deadline_;
+    QOpenGLContext gl_;
+    std::unique_ptr<Renderer> renderer_;
+    std::vector<TakePicture> pictures_;
+    Accessibility accessibility_;
+    bool closing_ = false;
+};
+
+Window::Parts::Parts(Context& owner, WindowOptions given, std::function<void(Ui&)> views)
+    : context(owner), options(std::move(given)), draw(std::move(views)),
+      // From any thread; Qt drops the call when the window has gone.
+      wake([this] {
+          QMetaObject::invokeMethod(
+              this, [this] { request(); }, Qt::QueuedConnection);
+      }),
+      accessibility_(*this, context, [this] { request(); }) {
+    context.state().wake = wake.wake();
+    setSurfaceType(OpenGLSurface);
+    QSurfaceFormat format;
+    format.setVersion(3, 3);
+    format.setProfile(QSurfaceFormat::CoreProfile);
+    format.setSwapInterval(1);
+    setFormat(format);
+    gl_.setFormat(format);
+    deadline_.setSingleShot(true);
+    deadline_.setTimerType(Qt::PreciseTimer);
+    QObject::connect(&deadline_, &QTimer::timeout, this, [this] { deadline_reached(); });
+
+    setTitle(QString::fromStdString(options.title));
+    setMinimumSize(whole(options.smallest));
+    resize(whole(options.size));
+    if (options.position) setFramePosition(QPoint(qRound(options.position->x), qRound(options.position->y)));
+    if (options.icon) setIcon(icon_of(*options.icon));
+}
+
+Window::Parts::~Parts() {
+    context.state().wake = {};
+    if (renderer_) gl_.makeCurrent(this); // its textures go with the context
+}
+
+// A frame comes with the screen's next refresh, however often it is asked for until then. A window that
+// nobody sees has no refresh; its views still run, slowly, since they also take in what the workers answer.
+void Window::Parts::request() {
+    constexpr std::chrono::milliseconds unseen{100};
+    if (isExposed())
+        requestUpdate();
+    else if (!deadline_.isActive() || deadline_.remainingTimeAsDuration() > unseen)
+        deadline_.start(unseen);
+}
+
+void Window::Parts::deadline_reached() {
+    if (isExposed())
+        requestUpdate();
+    else
+        draw_frame();
+}
+
+void Window::Parts::exposeEvent(QExposeEvent*) {
+    if (isExposed()) draw_frame();
+}
+
+bool Window::Parts::event(QEvent* event) {
+    switch (event->type()) {
+    case QEvent::UpdateRequest:
+        draw_frame();
+        return true;
+    case QEvent::Close:
+        if (!closing_ && options.may_close && !options.may_close()) {
+            event->ignore();
+            return true;
+        }
+        closing_ = true;
+        deadline_.stop();
+        break;
+    case QEvent::InputMethodQuery: {
+        auto* const query = static_cast<QInputMethodQueryEvent*>(event);
+        query->setValue(Qt::ImEnabled, caret_.has_value());
+        if (caret_)
+            query->setValue(Qt::ImCursorRectangle,
+                            QRectF(caret_->left, caret_->top, caret_->width(), caret_->height()));
+        query->accept();
+        return true;
+    }
+    case QEvent::FocusIn:
+    case QEvent::FocusOut:
+    case QEvent::WindowStateChange:
+    case QEvent::ApplicationPaletteChange:
+        request();
+        break;
+    default:
+        if (translate(*event, events_)) {
+            event->accept();
+            request();
+            return true;
+        }
+    }
+    return QWindow::event(event);
+}
+
+std::expected<void, NoGraphics> Window::Parts::start_graphics() {
+    if (renderer_) return {};
+    create();
+    if (!gl_.create() || !gl_.makeCurrent(this) || gl_.format().version() < std::pair(3, 3))
+        return std::unexpected(NoGraphics{"OpenGL 3.3 is missing"});
+    auto renderer = Renderer::start(*gl_.extraFunctions());
+    if (!renderer) return std::unexpected(NoGraphics{std::move(renderer.error())});
+    renderer_ = *std::move(renderer);
+    return {};
+}
+
+WindowState Window::Parts::state() const {
+    WindowState state;
+    state.active = isActive();
+    state.minimised = windowStates().testFlag(Qt::WindowMinimized);
+    state.maximised = windowStates().testFlag(Qt::WindowMaximized);
+    state.full_screen = windowStates().testFlag(Qt::WindowFullScreen);
+    state.inner = rect_of(geometry());
+    state.outer = rect_of(frameGeometry());
+    QPoint const corner = framePosition();
+    state.outer_pixels = Point{static_cast<float>(corner.x()), static_cast<float>(corner.y())} *
+                         static_cast<float>(devicePixelRatio());
+    if (screen()) state.screen = rect_of(screen()->geometry()).size();
+    for (QScreen const* one : QGuiApplication::screens())
+        state.screens.push_back(rect_of(one->geometry()));
+    state.largest_texture = renderer_->largest_texture();
+    state.graphics_card = renderer_->graphics_card();
+    return state;
+}
+
+void Window::Parts::draw_frame() {
+    if (closing_ || !renderer_) return;
+    gl_.makeCurrent(this);
+    Size const size{static_cast<float>(width()), static_cast<float>(height())};
+    auto const density = static_cast<float>(devicePixelRatio());
+    Seconds const start = thread_time();
+    Frame frame = context.frame({.events = std::exchange(events_, {}),
+                                 .now = std::chrono::steady_clock::now(),
+                                 .size = size,
+                                 .density = density,
+                                 .window = state()},
+                                draw);
+    Seconds const drawn = thread_time();
+    if (isExposed() || !pictures_.empty()) {
+        int const pixels_across = static_cast<int>(std::lround(size.width * density));
+        int const pixels_down = static_cast<int>(std::lround(size.height * density));
+        renderer_->draw(context.state().canvas, size, pixels_across, pixels_down);
+        for (TakePicture& picture : std::exchange(pictures_, {}))
+            picture.done(renderer_->read_back(pixels_across, pixels_down));
+        if (isExposed()) gl_.swapBuffers(this);
+        renderer_->discard_textures();
+    }
+    cost = {drawn - start, thread_time() - drawn};
+    frames++;
+
+    setCursor(shape_of(frame.cursor));
+    follow_caret(frame.caret);
+    accessibility_.announce();
+    plan_next(frame.next);
+    for (WindowRequest& request : frame.requests)
+        carry_out(request);
+}
+
+void Window::Parts::plan_next(std::optional<Instant> next) {
+    if (!pictures_.empty()) return request();
+    if (!next) return deadline_.stop();
+    auto const wait = std::chrono::ceil<std::chrono::milliseconds>(*next - std::chrono::steady_clock::now());
+    if (wait.count() <= 0)
+        request();
+    else
+        deadline_.start(std::min(wait, std::chrono::milliseconds(std::chrono::hours(24))));
+}
+
+void Window::Parts::follow_caret(std::optional<Rect> const& caret) {
+    if (caret == caret_) return;
+    bool const typing = caret.has_value();
+    caret_ = caret;
+    if (std::exchange(typing_, typing) != typing) Q_EMIT focusObjectChanged(focusObject());
+    QGuiApplication::inputMethod()->update(Qt::ImEnabled | Qt::ImCursorRectangle);
+}
+
+void Window::Parts::carry_out(WindowRequest& request_) {
+    aiselkwin_core::match(
+        request_, [&](CloseWindow) { close(); },
+        [&](ShowWindow) {
+            setWindowStates(windowStates() & ~Qt::WindowMinimized);
+            show();
+            raise();
+            requestActivate();
+        },
+        [&](RequestAttention) { alert(0); },
+        [&](SetFullScreen wanted) {
+            setWindowStates(windowStates().setFlag(Qt::WindowFullScreen, wanted.on));
+        },
+        [&](MoveWindow wanted) {
+            setFramePosition({qRound(wanted.outer_corner.x), qRound(wanted.outer_corner.y)});
+        },
+        [&](ResizeWindow wanted) { resize(whole(wanted.inner)); },
+        [&](SetClipboard const& wanted) {
+            QGuiApplication::clipboard()->setText(QString::fromStdString(wanted.text));
+        },
+        [&](TakePicture& wanted) {
+            pictures_.push_back(std::move(wanted));
+            request();
+        });
+}
+
+Window::Window(Context& context, WindowOptions options, std::function<void(Ui&)> draw)
+    : parts_(std::make_unique<Parts>(context, std::move(options), std::move(draw))) {}
+Window::~Window() = default;
+
+std::string to_text(NoGraphics const& error) {
+    return error.reason;
+}
+
+std::expected<void, NoGraphics> Window::show() {
+    TRY(parts_->start_graphics());
+    parts_->show();
+    return {};
+}
+void Window::close() {
+    parts_->close();
+}
+aiselkwin_core::Wake Window::wake() const {
+    return parts_->wake.wake();
+}
+FrameCost Window::cost() const {
+    return parts_->cost;
+}
+std::uint64_t Window::frames() const {
+    return parts_->frames;
+}
+
+} // namespace AiSelkwin::gui
