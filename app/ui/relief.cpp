@@ -107,7 +107,7 @@ ControlMotion control_motion(gui::Ui const& ui, gui::Response const& response) {
     motion.press = std::clamp(static_cast<float>(1 - since / rising), 0.f, 1.f);
     if (motion.press == 0)
         until.reset();
-    else
+    else if (!response.held) // letting go is what brings the next frame
         context.repaint_after(std::max(-since, gui::Seconds(0)));
     return motion;
 }

@@ -126,13 +126,19 @@ Response icon_button(Ui const& ui, Rect rect, IconButton const& button,
 }
 
 Response toggle_switch(Ui& ui, std::string_view label, bool on, OwnSalt salt) {
+    Rect const cell = ui.place({44, control_height});
+    Response response = ui.sense(cell, salt.value_or(label), Senses::button,
+                                 {.role = gui::Role::toggle, .name = std::string(label), .on = on});
+    response.changed = response.clicked;
+    paint_switch(ui, response, on);
+    return response;
+}
+
+void paint_switch(Ui const& ui, Response const& response, bool on) {
     constexpr float radius = 12, knob = 18, margin = 3, way = 20;
     auto const& palette = theme::palette_for(ui.context());
     gui::Painter const& painter = ui.painter();
-    Rect const cell = ui.place({44, control_height});
-    Rect const track = Rect::around(cell.centre(), {44, 2 * radius});
-    Response response = ui.sense(cell, salt.value_or(label), Senses::button,
-                                 {.role = gui::Role::toggle, .name = std::string(label), .on = on});
+    Rect const track = Rect::around(response.rect.centre(), {44, 2 * radius});
     ControlMotion const motion = ui.enabled() ? control_motion(ui, response) : ControlMotion{};
     float const slide = ui.context().animate(gui::Salt("slide").in(response.id), on, gui::Seconds(0.15));
 
@@ -153,10 +159,8 @@ Response toggle_switch(Ui& ui, std::string_view label, bool on, OwnSalt salt) {
         Rect::at({track.left + margin + way * slide, track.centre().y - knob / 2}, {knob, knob});
     paint_relief(painter, palette, knob_rect, knob / 2, domed(palette, motion.hover), {}, motion);
 
-    if (response.focused) paint_focus_ring(ui, cell, 10);
+    if (response.focused) paint_focus_ring(ui, response.rect, 10);
     show_hand(ui, response);
-    response.changed = response.clicked;
-    return response;
 }
 
 Response text_field(Ui& ui, std::string& text, std::string_view hint, OwnSalt salt) {

@@ -48,6 +48,7 @@ Gradient domed(ThemePalette const&, float hover); // a raised grey body, lit fro
 
 // "changed" when clicked; the caller turns its own value over.
 gui::Response toggle_switch(gui::Ui&, std::string_view label, bool on, OwnSalt = {});
+void paint_switch(gui::Ui const&, gui::Response const&, bool on);
 
 // As wide as the area. `hint` shows while the text is empty and names the field.
 gui::Response text_field(gui::Ui&, std::string& text, std::string_view hint, OwnSalt = {});
