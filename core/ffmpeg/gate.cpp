@@ -76,7 +76,7 @@ std::expected<Output, Refusal> read_output(std::string_view written, fs::path co
     auto const kind = format ? kind_of(*format, file_name) : std::nullopt;
     if (!kind) return refuse(RefusedKind::OutputExtension, shown_extension(text), why_no_format(text));
 
-    auto const path = safety::resolve_in_folder(video, text, safety::Folders::also_chosen);
+    auto const path = safety::resolve_in_folder(video, text, safety::Folders::AlsoChosen);
     if (!path && path.error() == safety::PathRefusal::LoadedVideo) return refuse(WritesInput{"output"});
     if (!path) return refuse(OutsideFolders{"output"});
     Output output{*kind, *format, *path};

@@ -53,7 +53,7 @@ resolve_input(std::filesystem::path const& video, std::string const& name, std::
     auto const outside = [&] { return refuse(OutsideFolders{std::string(named_by)}); };
     auto const parts = text::split(name, '/');
     if (std::ranges::find(parts, "..") != parts.end()) return outside();
-    auto path = safety::resolve_in_folder(video, name, safety::Folders::of_the_video);
+    auto path = safety::resolve_in_folder(video, name, safety::Folders::OfTheVideo);
     if (path) return *path;
     if (path.error() == safety::PathRefusal::LoadedVideo) return video;
     return outside();
