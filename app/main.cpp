@@ -1,6 +1,12 @@
+#include "app/start.h"
+
 #include <cstdio>
-#include <string_view>
+#include <unistd.h>
 
 int main(int argc, char** argv) {
-    if (argc == 2 && std::string_view(argv[1]) == "--version") std::puts("AiSelkwin 2.0.37");
+    auto const started = std::chrono::steady_clock::now();
+    auto const code = AiSelkwin::start::run(argc, argv, started);
+    // Threads may still run, and they use what the end of main() would destroy.
+    std::fflush(nullptr);
+    _Exit(static_cast<int>(code));
 }

@@ -16,4 +16,19 @@ std::expected<Pixels, Unreadable> decode(std::span<std::byte const> file) {
     return pixels;
 }
 
+std::expected<std::vector<std::byte>, Unwritable> encode(std::uint32_t width, std::uint32_t height,
+                                                         std::span<std::uint8_t const> rgba) {
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    image.width = width;
+    image.height = height;
+    image.format = PNG_FORMAT_RGBA;
+    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image); // a bound: compressing twice to learn it costs more
+    std::vector<std::byte> file(size);
+    if (!png_image_write_to_memory(&image, file.data(), &size, 0, rgba.data(), 0, nullptr))
+        return std::unexpected(Unwritable{image.message});
+    file.resize(size);
+    return file;
+}
+
 } // namespace aiselkwin_core::media::png

@@ -1,6 +1,6 @@
 #pragma once
 
-// Reads PNG pictures of every kind as plain red, green, blue and alpha.
+// Reads PNG pictures of every kind as plain red, green, blue and alpha, and writes such pixels as PNG.
 
 #include <cstddef>
 #include <cstdint>
@@ -21,6 +21,14 @@ struct Unreadable {
     std::string reason; // the decoder's own words
 };
 
+struct Unwritable {
+    std::string reason;
+};
+
 [[nodiscard]] std::expected<Pixels, Unreadable> decode(std::span<std::byte const> file);
+
+// `rgba` holds width * height pixels as above. Fails only for sizes that no PNG can have.
+[[nodiscard]] std::expected<std::vector<std::byte>, Unwritable>
+encode(std::uint32_t width, std::uint32_t height, std::span<std::uint8_t const> rgba);
 
 } // namespace aiselkwin_core::media::png

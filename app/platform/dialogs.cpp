@@ -1,0 +1,47 @@
+#include "app/platform/dialogs.h"
+
+#include <QFile>
+#include <QFileDialog>
+#include <QGuiApplication>
+#include <QWindow>
+#include <memory>
+
+namespace AiSelkwin::platform::dialogs {
+
+namespace {
+
+// Extensions are given in both cases: the desktop's dialogs compare them exactly.
+QString name_filter(FileFilter const& filter) {
+    QStringList patterns;
+    for (auto const& extension : filter.extensions) {
+        auto const text = QString::fromStdString(extension);
+        patterns << "*." + text << "*." + text.toUpper();
+    }
+    return QString::fromStdString(filter.name) + " (" + patterns.join(' ') + ")";
+}
+
+} // namespace
+
+aiselkwin_core::Receiver<Choice> ask(Question const& question, aiselkwin_core::Wake wake) {
+    auto [sender, receiver] = aiselkwin_core::channel<Choice>(std::move(wake));
+    auto* const dialog = new QFileDialog(nullptr, QString::fromStdString(question.title));
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setFileMode(question.filter ? QFileDialog::ExistingFile : QFileDialog::Directory);
+    if (question.filter) dialog->setNameFilter(name_filter(*question.filter));
+    std::error_code ignored;
+    if (question.start && std::filesystem::is_directory(*question.start, ignored))
+        dialog->setDirectory(QFile::decodeName(question.start->c_str()));
+    auto const answer = std::make_shared<aiselkwin_core::Sender<Choice>>(std::move(sender));
+    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, answer](int result) {
+        auto const files = dialog->selectedFiles();
+        if (result == QDialog::Accepted && !files.isEmpty())
+            answer->send(std::filesystem::path(QFile::encodeName(files.front()).toStdString()));
+        else
+            answer->send(std::nullopt);
+        answer->close();
+    });
+    dialog->open();
+    return std::move(receiver);
+}
+
+} // namespace AiSelkwin::platform::dialogs

@@ -1,0 +1,25 @@
+#pragma once
+
+// The pictures that a scripted run leaves behind.
+
+#include "app/gui/texture.h"
+#include "app/script/scenario.h"
+
+#include <expected>
+#include <filesystem>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace AiSelkwin::script {
+
+// One for each step of the scenario, in order.
+std::span<std::string_view const> screenshot_names(Scenario scenario);
+
+struct ScreenshotError {
+    std::string text;
+};
+[[nodiscard]] std::expected<void, ScreenshotError> write_screenshot(std::filesystem::path const& path,
+                                                                    gui::Picture const& picture);
+
+} // namespace AiSelkwin::script

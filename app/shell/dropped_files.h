@@ -1,0 +1,29 @@
+#pragma once
+
+// What files that fell on the window, or came from a later copy of the program, are for: one video or sound
+// to open, subtitles to show over the open one, and a sentence about those that are of no use here.
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace AiSelkwin::shell {
+
+struct DropSort {
+    std::vector<std::filesystem::path> companions;  // sound and subtitles beside the reference video
+    std::vector<std::filesystem::path> elsewhere;   // the same in another folder
+    std::vector<std::filesystem::path> needs_video; // the same with no video at all
+    std::vector<std::filesystem::path> unsupported;
+    std::optional<std::filesystem::path> to_open;
+    std::size_t ignored_videos = 0;
+};
+
+// `loaded` is the video on the screen; the first dropped one takes its place as what the others belong to.
+DropSort sort_dropped(std::vector<std::filesystem::path> const& paths,
+                      std::optional<std::filesystem::path> const& loaded);
+
+// The sentence about what could not be used, in the interface's language; none when everything could.
+std::optional<std::string> drop_summary(DropSort const& sort);
+
+} // namespace AiSelkwin::shell

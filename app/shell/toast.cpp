@@ -1,0 +1,52 @@
+#include "app/shell/toast.h"
+
+#include "app/ui/theme.h"
+
+namespace AiSelkwin::shell {
+
+namespace {
+
+constexpr auto lifetime = std::chrono::seconds(4);
+
+// The notice lies between the name and the brand line of the title row.
+constexpr float room_left = 20 + 230;
+constexpr float room_right = 20 + 300;
+constexpr float least_width = 120;
+constexpr gui::Point margin{16, 9};
+
+gui::TextLayout fitted(gui::Ui const& window, std::string const& text, float width) {
+    auto const usual = window.layout(text, gui::body(13), {.width = width, .rows = 3});
+    if (!usual.cut()) return usual;
+    return window.layout(text, {.size = 11, .row_height = 14}, {.width = width, .rows = 4});
+}
+
+} // namespace
+
+void Toast::set(std::string text, gui::Instant now) {
+    shown_ = Shown{.text = std::move(text), .until = now + lifetime};
+}
+
+void Toast::draw(gui::Ui const& window) {
+    gui::Context& context = window.context();
+    if (!shown_) return;
+    if (context.now() >= shown_->until) {
+        shown_.reset();
+        return;
+    }
+    gui::Rect const all = window.rect();
+    float const left = all.left + room_left;
+    float const right = std::max(left, all.right - room_right);
+    auto const text = fitted(window, shown_->text, std::max(right - left, least_width) - 2 * margin.x);
+    gui::Size const size{std::max(text.width() + 2 * margin.x, least_width), text.height() + 2 * margin.y};
+    gui::Rect const box = gui::Rect::at({(left + right - size.width) / 2, all.top + 6}, size);
+
+    gui::Ui const area = window.overlay(box, "toast");
+    auto const& palette = ui::theme::palette_for(context);
+    area.sense(box, "text", gui::Senses::Nothing, {.role = gui::Role::Label, .name = shown_->text});
+    area.painter().fill(box, 10, palette.panel_raised);
+    area.painter().stroke(box, 10, 1, palette.line);
+    area.painter().text(box.corner() + margin, text, palette.ink_1);
+    context.repaint_after(shown_->until - context.now());
+}
+
+} // namespace AiSelkwin::shell

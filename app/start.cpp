@@ -1,0 +1,122 @@
+#include "app/start.h"
+
+#include "app/command_line.h"
+#include "app/instance.h"
+#include "app/shell/run_window.h"
+#include "core/base/log.h"
+#include "core/base/result.h"
+#include "core/logging.h"
+#include "core/paths.h"
+#include "core/version.h"
+
+#include <fmt/format.h>
+#include <thread>
+
+namespace AiSelkwin::start {
+
+namespace {
+
+namespace core = aiselkwin_core;
+namespace fs = std::filesystem;
+using command_line::RunWindow;
+using platform::FileLock;
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr core::log::Logger logger{"AiSelkwin"};
+constexpr core::log::Logger instance_logger{"AiSelkwin::instance"};
+
+constexpr int sending_attempts = 10;
+constexpr auto pause_between_attempts = 300ms;
+constexpr auto longest_quit = 10s;
+
+// Tries until the running copy has heard the command, or cannot.
+std::expected<void, instance::InstanceError> send_patiently(fs::path const& data_folder,
+                                                            InstanceCommand const& command) {
+    for (int attempt = 1;; ++attempt) {
+        auto sent = instance::send_to_running(data_folder, command);
+        if (sent || sent.error().hopeless || attempt == sending_attempts) return sent;
+        std::this_thread::sleep_for(pause_between_attempts);
+    }
+}
+
+ExitCode quit_running_copy() {
+    auto const data_folder = core::paths::data_folder();
+    auto const held = [&] { return instance::lock_is_held(*data_folder) == FileLock::Probe::Held; };
+    if (!data_folder || !held()) return ExitCode::NothingToQuit;
+    auto const too_late = [] {
+        complain(fmt::format("the running copy did not quit within {} s", longest_quit.count()));
+        return ExitCode::StepFailed;
+    };
+    if (auto const first = instance::send_to_running(*data_folder, Quit{}); !first) {
+        instance_logger.warn("the running copy could not be asked to quit ({})", first.error().text);
+        if (!send_patiently(*data_folder, Quit{}) && held()) return too_late();
+    }
+    auto const deadline = Clock::now() + longest_quit;
+    while (held()) {
+        if (Clock::now() >= deadline) return too_late();
+        std::this_thread::sleep_for(50ms);
+    }
+    return ExitCode::Success;
+}
+
+// What to ask of the copy that already runs: the video by its absolute path, or else just to come forward.
+InstanceCommand request_for(RunWindow const& wanted) {
+    if (!wanted.video) return Show{};
+    std::error_code error;
+    fs::path const absolute = wanted.video->empty() ? fs::path() : fs::absolute(*wanted.video, error);
+    if (absolute.empty()) {
+        logger.warn("the file to open has no absolute path ({}), the running copy is only woken",
+                    error.message());
+        return Show{};
+    }
+    if (!instance::encode_command(Open{absolute})) {
+        logger.warn("the file to open cannot be handed over, the running copy is only woken");
+        return Show{};
+    }
+    return Open{absolute};
+}
+
+ExitCode run_or_hand_over(RunWindow const& wanted, shell::ProgramStart const& start) {
+    auto const data_folder = core::paths::data_folder();
+    // Scripted and measured runs may stand beside the user's own window.
+    if (wanted.script || wanted.exit_after_first_frame || !data_folder)
+        return shell::run_window(wanted, start, {});
+    auto lock = instance::acquire_lock(*data_folder);
+    if (lock) return shell::run_window(wanted, start, std::move(*lock));
+    if (auto const* const error = std::get_if<instance::InstanceError>(&lock.error())) {
+        logger.warn("single-instance lock unavailable ({}), starting unguarded", error->text);
+        return shell::run_window(wanted, start, {});
+    }
+    auto const sent = send_patiently(*data_folder, request_for(wanted));
+    if (sent) return ExitCode::Success;
+    logger.warn("the running copy could not be woken ({}), the lock is tried again", sent.error().text);
+    lock = instance::acquire_lock(*data_folder);
+    if (lock) return shell::run_window(wanted, start, std::move(*lock));
+    complain(fmt::format("another copy is running but could not be woken ({})", sent.error().text));
+    return ExitCode::NoWindow;
+}
+
+} // namespace
+
+ExitCode run(int argc, char** argv, Clock::time_point started) {
+    core::logging::init_log_file(core::program_version);
+    std::vector<char const*> const arguments(argv + std::min(argc, 1), argv + argc);
+    auto parsed = command_line::parse(arguments);
+    if (!parsed) {
+        complain(parsed.error().text);
+        return ExitCode::BadCommandLine;
+    }
+    return core::match(
+        *parsed,
+        [](command_line::PrintVersion) {
+            fmt::print("AiSelkwin {}\n", core::program_version);
+            return ExitCode::Success;
+        },
+        [](command_line::QuitRunningCopy) { return quit_running_copy(); },
+        [&](RunWindow const& wanted) {
+            return run_or_hand_over(wanted, {argc, argv, started});
+        });
+}
+
+} // namespace AiSelkwin::start

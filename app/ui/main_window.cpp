@@ -1,0 +1,153 @@
+#include "app/ui/main_window.h"
+
+#include "app/ui/brand.h"
+#include "app/ui/help.h"
+#include "app/ui/relief.h"
+#include "app/ui/theme.h"
+#include "core/base/result.h"
+#include "core/i18n.h"
+#include "core/version.h"
+
+#include <fmt/format.h>
+
+namespace AiSelkwin::ui {
+
+namespace {
+
+namespace core = aiselkwin_core;
+using core::i18n::tr;
+using gui::Key;
+using theme::ThemePalette;
+
+constexpr float card_padding = 18;
+
+void show_title(gui::Ui const& window, gui::Rect row) {
+    ThemePalette const& palette = theme::palette_for(window.context());
+    auto const name = window.layout(tr("App.Title"), gui::display(22));
+    window.painter().text(row.corner(), name, palette.ink_1);
+    auto const subtitle = window.layout(tr("App.Subtitle"), {gui::Family::Strong, 11, 1.2f});
+    gui::Point const below = row.corner() + gui::Point{0, name.height()};
+    window.painter().text(below + gui::Point{0, palette.engrave_dy}, subtitle, palette.engrave);
+    window.painter().text(below, subtitle, palette.ink_3);
+    gui::Ui brand = window.child(row, "brand", gui::Flow::Left);
+    brand::show_brand(brand);
+}
+
+std::string ffmpeg_text(FfmpegSetup::Presence const& presence) {
+    return core::match(
+        presence, [](FfmpegSetup::NotSearched) { return std::string(tr("Main.Ffmpeg")); },
+        [](FfmpegSetup::NotFound) { return std::string(tr("Main.FfmpegAbsent")); },
+        [](FfmpegSetup::Location const& found) {
+            return core::i18n::tr_args("Main.FfmpegVersion", {found.version});
+        });
+}
+
+void show_footer(gui::Ui const& window, gui::Rect row, FfmpegSetup::Presence const& ffmpeg) {
+    gui::Colour const ink = theme::palette_for(window.context()).ink_3;
+    auto const paint = [&](std::string_view text, float x, bool from_right = false) {
+        auto const line = window.layout(text, gui::body(12.5f));
+        float const left = from_right ? x - line.width() : x;
+        window.painter().text({left, row.centre().y - line.height() / 2}, line, ink);
+        return left + line.width();
+    };
+    std::string const version = fmt::format("v{}", core::program_version);
+    float const end = paint(version, row.left);
+    window.sense({row.left, row.top, end, row.bottom}, "version", gui::Senses::Nothing,
+                 {.role = gui::Role::Label, .name = version});
+    paint(ffmpeg_text(ffmpeg), end + 16);
+    paint(tr("Main.Shortcuts"), row.right, true);
+}
+
+// A key of the main window, what it needs of the keyboard focus, and what it does.
+struct Shortcut {
+    Key key;
+    gui::Modifiers modifiers;
+    enum class Focus { Any, NotOnSlider, Nowhere } focus;
+    TransportCommand command;
+};
+
+std::vector<Shortcut> const& transport_shortcuts() {
+    using enum Shortcut::Focus;
+    using core::seconds;
+    // Chords first: a plain key also matches with Shift held.
+    static std::vector<Shortcut> const table = {
+        {Key::I, {}, Any, transport::MarkIn{}},
+        {Key::O, {}, Any, transport::MarkOut{}},
+        {Key::Comma, {}, Any, transport::StepBack{}},
+        {Key::Period, {}, Any, transport::StepForward{}},
+        {Key::Space, {}, Nowhere, transport::Toggle{}},
+        {Key::Left, {.shift = true}, NotOnSlider, transport::SeekBack{seconds(1)}},
+        {Key::Right, {.shift = true}, NotOnSlider, transport::SeekForward{seconds(1)}},
+        {Key::Left, {.ctrl = true}, NotOnSlider, transport::SeekBack{seconds(10)}},
+        {Key::Right, {.ctrl = true}, NotOnSlider, transport::SeekForward{seconds(10)}},
+        {Key::Left, {}, Nowhere, transport::SeekBack{seconds(5)}},
+        {Key::Right, {}, Nowhere, transport::SeekForward{seconds(5)}},
+        {Key::Home, {}, NotOnSlider, transport::Start{}},
+        {Key::End, {}, NotOnSlider, transport::End{}},
+    };
+    return table;
+}
+
+} // namespace
+
+void MainWindow::take_shortcuts(gui::Ui const& window, PlayerView& player) {
+    gui::Context& context = window.context();
+    if (context.typing()) return;
+    if (window.take(Key::M)) player.toggle_mute();
+    if (window.take(Key::F)) context.ask(gui::SetFullScreen{true});
+    if (window.take(Key::Question) + window.take(Key::F1)) help_open_ = true;
+    // Escape stays with whoever else wants it when there is nothing to leave or to clear.
+    if (context.window().full_screen) {
+        if (window.take(Key::Escape)) context.ask(gui::SetFullScreen{false});
+    } else if (player.has_markers() && window.take(Key::Escape)) {
+        player.route_command(transport::ClearMarkers{});
+    }
+    gui::Control const* const focused = context.focused_control();
+    bool const on_slider = focused && gui::has(focused->senses, gui::Senses::Drags);
+    for (auto const& shortcut : transport_shortcuts()) {
+        if (shortcut.focus != Shortcut::Focus::Any && on_slider) continue;
+        if (shortcut.focus == Shortcut::Focus::Nowhere && focused) continue;
+        if (window.take(shortcut.key, shortcut.modifiers)) player.route_command(shortcut.command);
+    }
+}
+
+void MainWindow::show_help(gui::Ui const& window) {
+    bool const beside = window.modal(
+        "help", {.title = std::string(tr("Help.Title")), .width = help::overlay_width}, [&](gui::Ui& dialog) {
+            help::show_overlay(dialog);
+            if (dialog.take(Key::Escape) + dialog.take(Key::Question) + dialog.take(Key::F1))
+                help_open_ = false;
+        });
+    if (beside) help_open_ = false;
+    if (!help_open_) window.context().repaint();
+}
+
+MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player) {
+    theme::paint_ground(window.painter(), window.rect(), window.context().dark());
+    MainLayout const layout = main_layout(window.rect(), {});
+    take_shortcuts(window, player);
+    show_title(window, layout.title);
+    widgets::paint_card(window.painter(), theme::palette_for(window.context()), layout.player);
+    gui::Ui card = window.child(layout.player.shrunk(card_padding), "player");
+    player.show(card);
+    show_footer(window, layout.footer, player.ffmpeg_setup.presence());
+    if (help_open_) show_help(window);
+    return layout;
+}
+
+void show_drop_veil(gui::Ui const& window) {
+    ThemePalette const& palette = theme::palette_for(window.context());
+    gui::Rect const all = window.rect();
+    gui::Ui const veil = window.overlay(all, "drop-veil");
+    gui::Painter const& painter = veil.painter();
+    painter.fill(all, 0, palette.bg * (190 / 255.f));
+    painter.stroke(all.shrunk(12), 16, 2, palette.focus_ring);
+    auto const text = veil.layout(tr("Drop.Veil"), gui::strong(18));
+    gui::Rect const box = gui::Rect::around(all.centre(), {text.width() + 28, text.height() + 28});
+    painter.fill(box, 10, palette.panel_raised);
+    painter.stroke(box, 10, 1, palette.line);
+    painter.text(box.corner() + gui::Point{14, 14}, text, palette.ink_1);
+    veil.sense(box, "text", gui::Senses::Nothing, {.role = gui::Role::Label, .name = text.text()});
+}
+
+} // namespace AiSelkwin::ui
