@@ -31,6 +31,13 @@ endforeach()
 pkg_check_modules(AVUTIL REQUIRED IMPORTED_TARGET libavutil)   # ffmpeg's own reading of what the gate read
 add_tests(gate core/gate PkgConfig::AVUTIL)
 add_tests(gui app/gui gui gui_assets Qt6::Gui Qt6::Widgets)
+# A real window on a virtual display, used by mouse, keyboard and screen reader.
+add_executable(gui_window_sample tests/app/gui/window/sample.cpp)
+target_link_libraries(gui_window_sample PRIVATE gui)
+target_precompile_headers(gui_window_sample REUSE_FROM precompiled)
+add_test(NAME gui_window
+  COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh ${CMAKE_SOURCE_DIR}/tests/app/gui/window/check.py $<TARGET_FILE:gui_window_sample>)
+set_tests_properties(gui_window PROPERTIES TIMEOUT 120)
 add_tests(app app app)
 foreach(module ui shell script platform)
   add_tests(app_${module} app/${module} app)

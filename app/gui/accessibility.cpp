@@ -221,18 +221,16 @@ public:
         return c && c->access.role != Role::none ? node(c->id) : nullptr;
     }
     QAccessibleInterface* child(int index) const override {
-        auto const& shown = all_.shown_;
+        auto const shown = all_.shown();
         return index >= 0 && index < static_cast<int>(shown.size())
                    ? node(shown[static_cast<std::size_t>(index)])
                    : nullptr;
     }
-    int childCount() const override { return static_cast<int>(all_.shown_.size()); }
+    int childCount() const override { return static_cast<int>(all_.shown().size()); }
     int indexOfChild(QAccessibleInterface const* child) const override {
-        for (std::size_t i = 0; i < all_.shown_.size(); i++)
-            if (auto const known = all_.nodes_.find(all_.shown_[i].value);
-                known != all_.nodes_.end() && QAccessible::accessibleInterface(known->second) == child)
-                return static_cast<int>(i);
-        return -1;
+        auto const shown = all_.shown();
+        auto const found = std::find_if(shown.begin(), shown.end(), [&](Id id) { return node(id) == child; });
+        return found == shown.end() ? -1 : static_cast<int>(found - shown.begin());
     }
     QString text(QAccessible::Text kind) const override {
         return kind == QAccessible::Name ? all_.window_.title() : QString();
@@ -273,15 +271,21 @@ QAccessibleInterface* Accessibility::root() const {
     return QAccessible::accessibleInterface(root_);
 }
 
-void Accessibility::announce() {
-    if (!QAccessible::isActive()) return;
+std::vector<Id> Accessibility::shown() const {
     std::vector<Id> shown;
     for (Control const& control : context_.last().controls)
         if (control.access.role != Role::none) shown.push_back(control.id);
-    if (shown != shown_) {
-        shown_ = std::move(shown);
+    return shown;
+}
+
+void Accessibility::announce() {
+    if (!QAccessible::isActive()) return;
+    std::vector<Id> now = shown();
+    if (now != announced_) {
+        announced_ = std::move(now);
         std::erase_if(nodes_, [&](auto const& known) {
-            if (std::find(shown_.begin(), shown_.end(), Id{known.first}) != shown_.end()) return false;
+            if (std::find(announced_.begin(), announced_.end(), Id{known.first}) != announced_.end())
+                return false;
             QAccessible::deleteAccessibleInterface(known.second);
             return true;
         });

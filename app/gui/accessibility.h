@@ -26,6 +26,7 @@ public:
 private:
     class Root;
     class Node;
+    std::vector<Id> shown() const;
     void announce_focus(Control const* focused);
 
     QWindow& window_;
@@ -33,7 +34,7 @@ private:
     std::function<void()> changed_;
     mutable QAccessible::Id root_ = 0;
     mutable std::map<std::uint64_t, QAccessible::Id> nodes_;
-    std::vector<Id> shown_;
+    std::vector<Id> announced_;
     std::optional<Control> focused_; // as it was announced
 };
 

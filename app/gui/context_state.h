@@ -23,6 +23,7 @@ inline constexpr int tooltip = notice + 1;
 // What happened to one control in this frame.
 struct Hit {
     bool pressed = false;
+    bool released = false;
     bool clicked = false;
     bool double_clicked = false;
     bool triple_clicked = false;

@@ -248,7 +248,7 @@ void read_keyboard(Editor& editor, Ui const& ui, auto const& lay_out) {
 void read_pointer(Editor& editor, Response const& response, Hit const* hit, Point origin) {
     auto const byte_at = [&](Point place) { return editor.to_text(editor.shown.byte_at(place - origin)); };
     if (hit && hit->pressed) editor.move(byte_at(hit->pressed_at), hit->modifiers.shift);
-    if (response.held && response.dragged != Point{}) editor.move(byte_at(response.at), true);
+    if (response.dragged != Point{}) editor.move(byte_at(response.at), true);
     if (!hit || editor.masked) return;
     if (hit->double_clicked) std::tie(editor.anchor, editor.caret) = editor.shown.word_around(editor.caret);
     if (hit->triple_clicked) std::tie(editor.anchor, editor.caret) = editor.shown.row_around(editor.caret);
@@ -271,17 +271,18 @@ Response edit_text(Ui const& ui, Rect rect, Salt salt, Editor& editor, EditOptio
                                  {Role::edit, options.name});
     std::size_t const control = state.record.controls.size() - 1;
     SecretText const before = editor.text;
+    // A single line stands in the middle of its field.
+    float const drop = options.lines ? 0 : std::round((inside.height() - row) / 2);
+    auto const origin = [&] { return inside.corner() - editor.scrolled + Point{0, drop}; };
+    auto const hit = state.hits.find(response.id);
+    // The pointer comes first: whoever selects a word and types within one frame wants it replaced.
+    read_pointer(editor, response, hit == state.hits.end() ? nullptr : &hit->second, origin());
     if (response.focused) {
         read_keyboard(editor, ui, lay_out);
     } else if (!editor.composing.empty()) {
         editor.composing.clear();
         lay_out();
     }
-    // A single line stands in the middle of its field.
-    float const drop = options.lines ? 0 : std::round((inside.height() - row) / 2);
-    auto const origin = [&] { return inside.corner() - editor.scrolled + Point{0, drop}; };
-    auto const hit = state.hits.find(response.id);
-    read_pointer(editor, response, hit == state.hits.end() ? nullptr : &hit->second, origin());
     response.changed = editor.text != before;
     if (response.changed) context.repaint();
 

@@ -150,11 +150,13 @@ void Context::State::release(PointerReleased const& released) {
     }
     if (released.button != Button::primary) return;
     Id const id = std::exchange(held, {});
-    if (!id || !control || control->id != id) return;
+    if (!id) return;
+    hits[id].released = true;
+    hits[id].at = released.at;
+    if (!control || control->id != id) return;
     if (moved_far && has(control->senses, Senses::drags)) return;
     Hit& hit = hits[id];
     hit.clicked = true;
-    hit.at = released.at;
     hit.modifiers = released.modifiers;
     click_count = last_clicked == id && input.now - last_click_at < double_click_time ? click_count + 1 : 1;
     hit.double_clicked = click_count == 2;

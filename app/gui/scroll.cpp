@@ -49,6 +49,7 @@ ScrollState Ui::scroll(Salt salt, Rect rect, ScrollOptions const& options,
     if (options.jump_to) memory.offset = memory.target = *options.jump_to;
     memory.target = std::clamp(memory.target, 0.f, room);
     memory.offset = std::clamp(memory.offset, 0.f, room);
+    memory.at_end = memory.target >= room - 1; // as the user left it, before the content grows
     glide_to_target(memory, *context_);
 
     state.scroll_areas.push_back({area, layer_, rect.intersected(painter_.clip()), room});
@@ -68,9 +69,9 @@ ScrollState Ui::scroll(Salt salt, Rect rect, ScrollOptions const& options,
     }
     if (float const dragged = scroll_bar(*this, rect, area, shown, memory.content); dragged != 0) {
         memory.offset = memory.target = std::clamp(memory.target + dragged, 0.f, room);
+        memory.at_end = memory.target >= room - 1;
         context_->repaint();
     }
-    memory.at_end = memory.target >= room - 1;
     return {shown, memory.content, memory.at_end};
 }
 

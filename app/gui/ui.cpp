@@ -122,7 +122,7 @@ Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
             response.dragged = h.dragged;
             response.modifiers = h.modifiers;
             response.wanted_value = h.wanted_value;
-            if (h.clicked || h.secondary_clicked) response.at = h.at;
+            if (h.released || h.clicked || h.secondary_clicked) response.at = h.at;
         }
         if (response.focused && has(senses, Senses::clicks) && pressed_by_keyboard(access.role))
             take<KeyPressed>([&](KeyPressed const& press) {

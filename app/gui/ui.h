@@ -30,7 +30,7 @@ struct Response {
     bool gained_focus = false;
     bool changed = false;               // for controls that hold a value
     bool pointed = false;               // as hovered, but also when it is disabled: tooltips say why
-    Point at;                           // the pointer: at the click, or else now
+    Point at;                           // the pointer: at its release in this frame, or else now
     Point dragged;                      // how far since the last frame, while held
     Modifiers modifiers;                // at the click
     std::optional<double> wanted_value; // set by a screen reader

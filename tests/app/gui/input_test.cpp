@@ -1,0 +1,190 @@
+#include "tests/support/bench.h"
+
+namespace AiSelkwin::gui {
+namespace {
+
+Response button(Ui& ui, std::string_view name) {
+    Rect const rect = ui.place({100, 30});
+    ui.painter().text(rect.corner(), ui.layout(name, strong(13)), black);
+    return ui.sense(rect, name, Senses::button, {Role::button, std::string(name)});
+}
+
+TEST(Input, APressAndItsReleaseWithinOneFrameAreAClick) {
+    int clicks = 0, double_clicks = 0;
+    Bench bench([&](Ui& ui) {
+        Response const send = button(ui, "Send");
+        clicks += send.clicked;
+        double_clicks += send.double_clicked;
+    });
+    bench.click("Send");
+    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(double_clicks, 0);
+
+    // Only the second press is near enough in time to count as double.
+    Point const at = bench.control("Send").rect.centre();
+    bench.frame(Bench::click_at(at));
+    bench.frame(Bench::click_at(at), Seconds(0.1));
+    EXPECT_EQ(clicks, 3);
+    EXPECT_EQ(double_clicks, 1);
+}
+
+TEST(Input, ADisabledControlTakesNothingButCanExplainItself) {
+    bool clicked = false, hovered = false, pointed = false;
+    Bench bench([&](Ui& ui) {
+        Ui off = ui.disabled();
+        Response const send = button(off, "Send");
+        clicked |= send.clicked;
+        hovered |= send.hovered;
+        pointed |= send.pointed;
+    });
+    bench.click("Send");
+    bench.press(Key::tab);
+    bench.press(Key::enter);
+    EXPECT_FALSE(clicked);
+    EXPECT_FALSE(hovered);
+    EXPECT_TRUE(pointed);
+    EXPECT_FALSE(bench.context.focused());
+}
+
+TEST(Input, TheKeyboardReachesEveryControl) {
+    std::string pressed;
+    Bench bench([&](Ui& ui) {
+        Ui row = ui.child({0, 100, 800, 130}, "row", Flow::right);
+        for (auto name : {"One", "Two", "Three"})
+            if (button(row, name).clicked) pressed += name;
+        if (button(ui, "Above").clicked) pressed += "Above";
+    });
+    for (auto name : {"One", "Two", "Three", "Above", "One"}) {
+        bench.press(Key::tab);
+        EXPECT_TRUE(bench.control(name).focused) << name;
+    }
+    bench.press(Key::tab, {.shift = true});
+    EXPECT_TRUE(bench.control("Above").focused);
+    bench.press(Key::down);
+    EXPECT_TRUE(bench.control("One").focused);
+    bench.press(Key::right);
+    bench.press(Key::space);
+    bench.press(Key::enter);
+    EXPECT_EQ(pressed, "TwoTwo");
+    bench.press(Key::escape);
+    EXPECT_FALSE(bench.context.focused());
+}
+
+TEST(Input, ViewsTakeKeysByTheModifiersThatMatter) {
+    struct {
+        Modifiers wanted, pressed;
+        Match match;
+        bool taken;
+    } const cases[] = {
+        {{}, {.shift = true, .alt = true}, Match::usual, true},
+        {{}, {.ctrl = true}, Match::usual, false},
+        {{.shift = true}, {}, Match::usual, false},
+        {{.ctrl = true}, {.ctrl = true}, Match::usual, true},
+        {{}, {.shift = true}, Match::exact, false},
+        {{}, {}, Match::exact, true},
+    };
+    for (auto const& c : cases) {
+        int taken = 0, left = 0;
+        Bench bench([&](Ui& ui) {
+            taken += ui.take(Key::enter, c.wanted, c.match);
+            left += ui.pressed(Key::enter, c.pressed, Match::exact);
+        });
+        bench.press(Key::enter, c.pressed);
+        EXPECT_EQ(taken, c.taken);
+        EXPECT_EQ(left, !c.taken);
+    }
+}
+
+TEST(Layers, MenusAndQuestionsTakeTheKeysBeforeWhatLiesUnderThem) {
+    int escapes = 0;
+    bool menu_open = false, question = false, under = false, chosen = false;
+    Bench bench([&](Ui& ui) {
+        escapes += ui.take(Key::escape); // asks first, and still comes last
+        Response const menu = button(ui, "Menu");
+        if (menu.clicked) menu_open = !menu_open;
+        if (button(ui, "Under").clicked) under = true;
+        if (menu_open && ui.popup("menu", {0, 40, 200, 140}, menu.id, [&](Ui& list) {
+                if (button(list, "Copy").clicked) chosen = true;
+            }))
+            menu_open = false;
+        if (question) {
+            Ui const shell = ui;
+            shell.modal("question", {.title = "Sure?", .width = 300}, [&](Ui& box) {
+                if (button(box, "Keep").clicked || box.take(Key::escape)) question = false;
+            });
+        }
+    });
+    bench.click("Menu");
+    EXPECT_TRUE(bench.shows("Copy"));
+    bench.click("Copy"); // it lies over "Under"
+    EXPECT_TRUE(chosen);
+    EXPECT_FALSE(under);
+    bench.press(Key::escape);
+    EXPECT_FALSE(bench.shows("Copy"));
+    EXPECT_EQ(escapes, 0);
+    bench.press(Key::escape);
+    EXPECT_EQ(escapes, 1);
+
+    bench.click("Menu");
+    bench.click("Menu");
+    EXPECT_FALSE(menu_open) << "its owner closes it, instead of closing and opening it again";
+    bench.click("Menu");
+    bench.act(Bench::click_at({700, 500}));
+    EXPECT_FALSE(menu_open);
+
+    question = true;
+    bench.act({});
+    EXPECT_TRUE(bench.shows("Keep"));
+    bench.click("Under");
+    EXPECT_FALSE(under);
+    bench.press(Key::tab);
+    EXPECT_TRUE(bench.control("Keep").focused);
+    bench.press(Key::escape);
+    EXPECT_FALSE(question);
+    EXPECT_EQ(escapes, 1);
+}
+
+TEST(Scroll, OnlyTheRowsInViewAreMade) {
+    int first = -1, last = -1;
+    Bench bench([&](Ui& ui) {
+        ui.scroll("files", {0, 0, 300, 380}, {.content = 2000 * 38}, [&](Ui& list, Visible visible) {
+            first = static_cast<int>(visible.top / 38);
+            last = static_cast<int>(std::ceil(visible.bottom / 38));
+            for (int i = first; i < last; i++)
+                list.sense(
+                    Rect::at({list.rect().left, list.rect().top + static_cast<float>(i) * 38}, {300, 38}), i,
+                    Senses::clicks, {Role::row, std::to_string(i)});
+        });
+    });
+    EXPECT_EQ(first, 0);
+    EXPECT_EQ(last, 10);
+    bench.act({Scrolled{{50, 50}, {0, -60}}});
+    bench.frame();
+    EXPECT_EQ(first, 1);
+    EXPECT_EQ(last, 12);
+    EXPECT_EQ(bench.control("1").rect.top, -22);
+}
+
+TEST(Scroll, ItsEndStaysInViewUntilTheUserScrollsUp) {
+    int rows = 30;
+    ScrollState state;
+    Bench bench([&](Ui& ui) {
+        state = ui.scroll("chat", {0, 0, 300, 200}, {.stick_to_end = true}, [&](Ui& list, Visible) {
+            list.set_gap(0);
+            for (int i = 0; i < rows; i++)
+                list.place({300, 20});
+        });
+    });
+    EXPECT_EQ(state.offset, 400);
+    rows = 40;
+    bench.act({});
+    EXPECT_EQ(state.offset, 600);
+    bench.act({Scrolled{{50, 50}, {0, 100}}});
+    bench.frame();
+    rows = 50;
+    bench.act({});
+    EXPECT_EQ(state.offset, 500);
+}
+
+} // namespace
+} // namespace AiSelkwin::gui

@@ -1,0 +1,88 @@
+#include "app/gui/canvas.h"
+#include "app/gui/context_state.h"
+#include "tests/support/bench.h"
+
+namespace AiSelkwin::gui {
+namespace {
+
+TEST(Text, IsCutToItsRowsAndKeepsItsRowHeightInEveryScript) {
+    Context context;
+    std::string_view const mixed = "Couper les 10 premières secondes 🎬 日本語の字幕を翻訳してください";
+    TextLayout const cut = context.layout(mixed, body(15), {.width = 150, .rows = 2});
+    EXPECT_EQ(cut.rows(), 2);
+    EXPECT_TRUE(cut.cut());
+    EXPECT_LE(cut.width(), 150);
+    EXPECT_GT(cut.width(), 100);
+    EXPECT_FALSE(context.layout("short", body(15), {.width = 150, .rows = 2}).cut());
+
+    float const row = context.layout("x", body(15)).height();
+    for (std::string_view text : {"日本語", "🎬", "ภาษาไทย", "العربية", ""}) {
+        TextLayout const layout = context.layout(text, body(15));
+        EXPECT_EQ(layout.height(), row) << text;
+        EXPECT_EQ(layout.width() > 0, !text.empty()) << text;
+    }
+    EXPECT_GT(context.layout("日本語の字幕を翻訳してください", body(15), {.width = 60}).rows(), 3);
+    EXPECT_GT(context.layout("longwordwithoutanyspace", body(15), {.width = 60}).rows(), 1);
+}
+
+// The colours of the vertices nearest to a point, of what a view paints.
+Colour colour_at(Context& context, Point point) {
+    Colour nearest{};
+    float shortest = 1e9f;
+    for (Vertex const& vertex : context.state().canvas.layers.at(0).vertices) {
+        Point const way = vertex.at - point;
+        if (float const distance = std::hypot(way.x, way.y); distance < shortest) {
+            shortest = distance;
+            nearest = vertex.colour;
+        }
+    }
+    return nearest;
+}
+
+TEST(Painter, ColoursEachVertexAndEndsSmoothly) {
+    Context context;
+    context.frame({}, [](Ui& ui) {
+        ui.painter().fill({10, 10, 110, 60}, 8, [](Point p) { return mix(black, white, (p.y - 10) / 50); });
+    });
+    EXPECT_LT(colour_at(context, {60, 10.5f}).red, 10);
+    EXPECT_GT(colour_at(context, {60, 59.5f}).red, 245);
+    EXPECT_EQ(colour_at(context, {5, 35}), transparent) << "the outermost vertices fade out";
+}
+
+TEST(Painter, PutsAGroundUnderContentThatWasPaintedFirst) {
+    Context context;
+    context.frame({}, [](Ui& ui) {
+        Rect const box = ui.framed(
+            "card", Insets::all(10),
+            [](Painter const& painter, Rect rect) { painter.clipped(rect).fill(rect, 0, black); },
+            [](Ui& card) { card.label("Inside", body(15), white); });
+        EXPECT_EQ(box.height(), 20 + ui.layout("Inside", body(15)).height());
+    });
+    auto const& commands = context.state().canvas.layers.at(0).commands;
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_GT(commands[0].first_index, commands[1].first_index) << "drawn first, though made last";
+}
+
+TEST(Frames, ComeOnlyForAReason) {
+    bool on = false;
+    Bench bench([&](Ui& ui) {
+        Response const send = ui.sense({0, 0, 100, 30}, "send", Senses::button, {Role::button, "Send"});
+        ui.context().animate(send.id, on, Seconds(0.1));
+        ui.tooltip(send, "Sends it");
+    });
+    EXPECT_FALSE(bench.frame().next);
+    bench.act({PointerMoved{{500, 500}}});
+    EXPECT_FALSE(bench.frame().next);
+    bench.frame({PointerMoved{{50, 15}}});
+    Frame const waiting = bench.frame({}, Seconds(0.1));
+    ASSERT_TRUE(waiting.next) << "a tooltip is due";
+    EXPECT_EQ(*waiting.next - bench.context.now(), std::chrono::milliseconds(400));
+    bench.frame();
+    EXPECT_TRUE(bench.shows("Sends it"));
+    on = true;
+    EXPECT_TRUE(bench.frame({}, Seconds(0.05)).next) << "an animation runs";
+    EXPECT_FALSE(bench.frame().next);
+}
+
+} // namespace
+} // namespace AiSelkwin::gui
