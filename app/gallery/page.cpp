@@ -43,7 +43,7 @@ template <class Content> void card(Ui& column, std::string_view title, Content c
 }
 
 Ui row(Ui& column, gui::Salt salt, float height = 34) {
-    Ui line = column.child(column.place({column.rest().width(), height}), salt, Flow::right);
+    Ui line = column.child(column.place({column.rest().width(), height}), salt, Flow::Right);
     line.set_gap(gap);
     return line;
 }
@@ -69,7 +69,7 @@ void in_every_state(Ui& column, std::string_view name, gui::Size size, Paint con
                              .held = state == State::Pressed,
                              .focused = state == State::Focused});
     }
-    column.context().set_cursor(gui::Cursor::arrow); // nothing is really pointed at
+    column.context().set_cursor(gui::Cursor::Arrow); // nothing is really pointed at
 }
 
 constexpr auto draw_folder = [](Painter const& painter, Point at, Colour ink) {

@@ -15,53 +15,53 @@ QString text_of(std::string_view utf8) {
 
 QAccessible::Role role_of(Role role) {
     switch (role) {
-    case Role::none:
+    case Role::None:
         return QAccessible::NoRole;
-    case Role::label:
+    case Role::Label:
         return QAccessible::StaticText;
-    case Role::picture:
+    case Role::Picture:
         return QAccessible::Graphic;
-    case Role::link:
+    case Role::Link:
         return QAccessible::Link;
-    case Role::button:
+    case Role::Button:
         return QAccessible::Button;
-    case Role::toggle:
+    case Role::Toggle:
         return QAccessible::CheckBox;
-    case Role::radio_group:
+    case Role::RadioGroup:
         return QAccessible::Grouping;
-    case Role::radio_button:
+    case Role::RadioButton:
         return QAccessible::RadioButton;
-    case Role::tab_list:
+    case Role::TabList:
         return QAccessible::PageTabList;
-    case Role::tab:
+    case Role::Tab:
         return QAccessible::PageTab;
-    case Role::choice:
+    case Role::Choice:
         return QAccessible::ComboBox;
-    case Role::edit:
+    case Role::Edit:
         return QAccessible::EditableText;
-    case Role::slider:
+    case Role::Slider:
         return QAccessible::Slider;
-    case Role::progress:
+    case Role::Progress:
         return QAccessible::ProgressBar;
-    case Role::list:
+    case Role::List:
         return QAccessible::List;
-    case Role::row:
+    case Role::Row:
         return QAccessible::ListItem;
-    case Role::menu:
+    case Role::Menu:
         return QAccessible::PopupMenu;
-    case Role::menu_item:
+    case Role::MenuItem:
         return QAccessible::MenuItem;
-    case Role::dialog:
+    case Role::Dialog:
         return QAccessible::Dialog;
     }
     return QAccessible::NoRole;
 }
 
 bool is_checkable(Role role) {
-    return role == Role::toggle || role == Role::radio_button;
+    return role == Role::Toggle || role == Role::RadioButton;
 }
 bool is_selectable(Role role) {
-    return role == Role::row || role == Role::tab || role == Role::menu_item;
+    return role == Role::Row || role == Role::Tab || role == Role::MenuItem;
 }
 
 } // namespace
@@ -110,27 +110,27 @@ public:
             return state;
         }
         bool const on = c->access.on.value_or(false);
-        state.focusable = has(c->senses, Senses::focus);
+        state.focusable = has(c->senses, Senses::Focus);
         state.focused = c->focused;
         state.disabled = !c->enabled;
         state.checkable = is_checkable(c->access.role);
         state.checked = state.checkable && on;
         state.selectable = is_selectable(c->access.role);
         state.selected = state.selectable && on;
-        state.editable = c->access.role == Role::edit;
+        state.editable = c->access.role == Role::Edit;
         state.offscreen = !c->rect.meets(c->clip);
-        state.modal = c->access.role == Role::dialog;
+        state.modal = c->access.role == Role::Dialog;
         return state;
     }
     void* interface_cast(QAccessible::InterfaceType kind) override {
         Control const* const c = control();
         if (!c) return nullptr;
-        if (kind == QAccessible::ActionInterface && has(c->senses, Senses::button) &&
-            c->access.role != Role::dialog)
+        if (kind == QAccessible::ActionInterface && has(c->senses, Senses::Button) &&
+            c->access.role != Role::Dialog)
             return static_cast<QAccessibleActionInterface*>(this);
         if (kind == QAccessible::ValueInterface && c->access.range)
             return static_cast<QAccessibleValueInterface*>(this);
-        if (kind == QAccessible::TextInterface && c->access.role == Role::edit)
+        if (kind == QAccessible::TextInterface && c->access.role == Role::Edit)
             return static_cast<QAccessibleTextInterface*>(this);
         return nullptr;
     }
@@ -154,7 +154,7 @@ public:
     QVariant minimumStepSize() const override { return range().step; }
     void setCurrentValue(QVariant const& value) override {
         Control const* const c = control();
-        if (!c || !c->enabled || c->access.role != Role::slider) return;
+        if (!c || !c->enabled || c->access.role != Role::Slider) return;
         double const wanted = std::clamp(value.toDouble(), range().minimum, range().maximum);
         all_.context_.state().remote.push_back({id_, {.wanted_value = wanted}});
         all_.changed_();
@@ -218,7 +218,7 @@ public:
         QPoint const inside = all_.window_.mapFromGlobal(QPoint(x, y));
         Control const* const c =
             all_.context_.last().under({static_cast<float>(inside.x()), static_cast<float>(inside.y())});
-        return c && c->access.role != Role::none ? node(c->id) : nullptr;
+        return c && c->access.role != Role::None ? node(c->id) : nullptr;
     }
     QAccessibleInterface* child(int index) const override {
         auto const shown = all_.shown();
@@ -274,7 +274,7 @@ QAccessibleInterface* Accessibility::root() const {
 std::vector<Id> Accessibility::shown() const {
     std::vector<Id> shown;
     for (Control const& control : context_.last().controls)
-        if (control.access.role != Role::none) shown.push_back(control.id);
+        if (control.access.role != Role::None) shown.push_back(control.id);
     return shown;
 }
 
@@ -310,10 +310,10 @@ void Accessibility::announce_focus(Control const* focused) {
         }
         if (focused->access.range && focused_->access.range->value != focused->access.range->value)
             tell(QAccessibleValueChangeEvent(node, focused->access.range->value));
-        if (focused->access.role == Role::edit && focused_->access.value != focused->access.value)
+        if (focused->access.role == Role::Edit && focused_->access.value != focused->access.value)
             tell(QAccessibleTextUpdateEvent(node, 0, text_of(focused_->access.value),
                                             text_of(focused->access.value)));
-        else if (focused->access.role == Role::edit && focused_->caret != focused->caret)
+        else if (focused->access.role == Role::Edit && focused_->caret != focused->caret)
             tell(QAccessibleTextCursorEvent(node, static_cast<Node*>(node)->cursorPosition()));
     }
     focused_ = *focused;

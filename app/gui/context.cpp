@@ -132,7 +132,7 @@ Control const* Context::focused_control() const {
 }
 bool Context::typing() const {
     Control const* const control = focused_control();
-    return control && control->access.role == Role::edit;
+    return control && control->access.role == Role::Edit;
 }
 bool Context::dialog_open() const {
     return state_->keyboard_layer() >= layers::dialog;

@@ -22,7 +22,7 @@ namespace AiSelkwin::gui {
 
 class Ui;
 
-enum class Cursor : std::uint8_t { arrow, hand, text, move, resize_across, resize_down, wait, forbidden };
+enum class Cursor : std::uint8_t { Arrow, Hand, Text, Move, ResizeAcross, ResizeDown, Wait, Forbidden };
 
 // The window as the desktop sees it, in points of the desktop. What the desktop does not tell is missing.
 struct WindowState {
@@ -75,9 +75,9 @@ struct Visuals {
 
 // How the modifiers of a key press are compared with the wanted ones.
 enum class Match : std::uint8_t {
-    usual, // Ctrl as wanted; Shift and Alt only matter when they are wanted: "?" needs Shift on many
+    Usual, // Ctrl as wanted; Shift and Alt only matter when they are wanted: "?" needs Shift on many
            // keyboards
-    exact,
+    Exact,
 };
 
 struct FrameInput {
@@ -91,7 +91,7 @@ struct FrameInput {
 // What the window does after a frame.
 struct Frame {
     std::optional<Instant> next; // when to draw again though nothing happens
-    Cursor cursor = Cursor::arrow;
+    Cursor cursor = Cursor::Arrow;
     std::optional<Rect> caret; // where text is being typed: an input method opens its window there
     std::vector<WindowRequest> requests;
 };
@@ -142,7 +142,7 @@ public:
     [[nodiscard]] bool dialog_open() const; // Ui::modal keeps the keyboard from the views under it
 
     // Takes a key from whichever layer it is meant for: shortcuts that hold everywhere. Views use Ui::take.
-    int take(Key key, Modifiers modifiers = {}, Match match = Match::usual);
+    int take(Key key, Modifiers modifiers = {}, Match match = Match::Usual);
     // Runs over each frame's events before anybody sees them: scripted runs take the pointer over with it.
     void filter_input(std::function<void(std::vector<Event>&)> filter);
 

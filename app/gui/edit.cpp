@@ -122,7 +122,7 @@ private:
         typing_ = false;
     }
     std::size_t neighbour(bool forwards, bool word) const {
-        Step const step = word ? Step::word : Step::character;
+        Step const step = word ? Step::Word : Step::Character;
         if (masked && word) return forwards ? text.size() : 0; // where its words lie is nobody's business
         std::size_t const at = to_shown(caret);
         return to_text(forwards ? shown.after(at, step) : shown.before(at, step));
@@ -152,32 +152,32 @@ bool Editor::press(KeyPressed const& key) {
     bool const word = key.modifiers.ctrl;
     bool const selecting = key.modifiers.shift;
     auto const [from, to] = selection();
-    if (key.key != Key::up && key.key != Key::down) wanted_x_.reset();
+    if (key.key != Key::Up && key.key != Key::Down) wanted_x_.reset();
     switch (key.key) {
-    case Key::left:
+    case Key::Left:
         move(has_selection() && !selecting ? from : neighbour(false, word), selecting);
         return true;
-    case Key::right:
+    case Key::Right:
         move(has_selection() && !selecting ? to : neighbour(true, word), selecting);
         return true;
-    case Key::up:
-    case Key::down:
+    case Key::Up:
+    case Key::Down:
         if (!lines) return false;
-        move_by_row(key.key == Key::up ? -1 : 1, selecting);
+        move_by_row(key.key == Key::Up ? -1 : 1, selecting);
         return true;
-    case Key::home:
+    case Key::Home:
         move(key.modifiers.ctrl ? 0 : to_text(shown.row_around(to_shown(caret)).first), selecting);
         return true;
-    case Key::end:
+    case Key::End:
         move(key.modifiers.ctrl ? text.size() : to_text(shown.row_around(to_shown(caret)).second), selecting);
         return true;
-    case Key::backspace:
+    case Key::Backspace:
         has_selection() ? erase(from, to) : erase(neighbour(false, word), caret);
         return true;
-    case Key::del:
+    case Key::Del:
         has_selection() ? erase(from, to) : erase(caret, neighbour(true, word));
         return true;
-    case Key::enter:
+    case Key::Enter:
         if (!lines) return false;
         insert("\n", false);
         return true;
@@ -186,14 +186,14 @@ bool Editor::press(KeyPressed const& key) {
     }
     if (!key.modifiers.ctrl || key.modifiers.alt) return false;
     switch (key.key) {
-    case Key::a:
+    case Key::A:
         anchor = 0;
         caret = text.size();
         return true;
-    case Key::z:
+    case Key::Z:
         selecting ? redo() : undo();
         return true;
-    case Key::y:
+    case Key::Y:
         redo();
         return true;
     default:
@@ -267,8 +267,8 @@ Response edit_text(Ui const& ui, Rect rect, Salt salt, Editor& editor, EditOptio
     lay_out();
     float const row = editor.row_height;
 
-    Response response = ui.sense(rect, salt, Senses::clicks | Senses::drags | Senses::focus | Senses::arrows,
-                                 {Role::edit, options.name});
+    Response response = ui.sense(rect, salt, Senses::Clicks | Senses::Drags | Senses::Focus | Senses::Arrows,
+                                 {Role::Edit, options.name});
     std::size_t const control = state.record.controls.size() - 1;
     SecretText const before = editor.text;
     // A single line stands in the middle of its field.
@@ -324,7 +324,7 @@ Response edit_text(Ui const& ui, Rect rect, Salt salt, Editor& editor, EditOptio
         painter.fill(bar, 0, visuals.caret);
         state.output.caret = bar;
     }
-    if (response.hovered) context.set_cursor(Cursor::text);
+    if (response.hovered) context.set_cursor(Cursor::Text);
     if (float const dragged = scroll_bar(ui, {inside.left, inside.top, rect.right, inside.bottom},
                                          response.id, editor.scrolled.y, content);
         dragged != 0) {

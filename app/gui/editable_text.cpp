@@ -91,12 +91,12 @@ std::size_t EditableText::byte_at(Point place) const {
 }
 
 std::size_t EditableText::before(std::size_t byte, Step step) const {
-    auto const mode = step == Step::word ? QTextLayout::SkipWords : QTextLayout::SkipCharacters;
+    auto const mode = step == Step::Word ? QTextLayout::SkipWords : QTextLayout::SkipCharacters;
     return parts_->byte(parts_->layout->previousCursorPosition(parts_->unit(byte), mode));
 }
 
 std::size_t EditableText::after(std::size_t byte, Step step) const {
-    auto const mode = step == Step::word ? QTextLayout::SkipWords : QTextLayout::SkipCharacters;
+    auto const mode = step == Step::Word ? QTextLayout::SkipWords : QTextLayout::SkipCharacters;
     return parts_->byte(parts_->layout->nextCursorPosition(parts_->unit(byte), mode));
 }
 

@@ -9,7 +9,7 @@
 
 namespace AiSelkwin::gui {
 
-enum class Step : std::uint8_t { character, word };
+enum class Step : std::uint8_t { Character, Word };
 
 class EditableText {
 public:

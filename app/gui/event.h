@@ -18,13 +18,13 @@ namespace AiSelkwin::gui {
 // Letters are named by their capital, whatever Shift does. Keys that the program never asks for are `other`.
 // clang-format off
 enum class Key : std::uint8_t {
-    other,
-    escape, tab, enter, backspace, insert, del, space,
-    left, right, up, down, home, end, page_up, page_down,
-    comma, period, question, plus, minus, slash,
-    digit_0, digit_1, digit_2, digit_3, digit_4, digit_5, digit_6, digit_7, digit_8, digit_9,
-    a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q, r, s, t, u, v, w, x, y, z,
-    f1, f2, f3, f4, f5, f6, f7, f8, f9, f10, f11, f12,
+    Other,
+    Escape, Tab, Enter, Backspace, Insert, Del, Space,
+    Left, Right, Up, Down, Home, End, PageUp, PageDown,
+    Comma, Period, Question, Plus, Minus, Slash,
+    Digit0, Digit1, Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8, Digit9,
+    A, B, C, D, E, F, G, H, I, J, K, L, M, N, O, P, Q, R, S, T, U, V, W, X, Y, Z,
+    F1, F2, F3, F4, F5, F6, F7, F8, F9, F10, F11, F12,
 };
 // clang-format on
 
@@ -36,19 +36,19 @@ struct Modifiers {
     friend constexpr bool operator==(Modifiers, Modifiers) = default;
 };
 
-enum class Button : std::uint8_t { primary, secondary, middle };
+enum class Button : std::uint8_t { Primary, Secondary, Middle };
 
 struct PointerMoved {
     Point at;
 };
 struct PointerPressed {
     Point at;
-    Button button = Button::primary;
+    Button button = Button::Primary;
     Modifiers modifiers{};
 };
 struct PointerReleased {
     Point at;
-    Button button = Button::primary;
+    Button button = Button::Primary;
     Modifiers modifiers{};
 };
 struct PointerGone {}; // it left the window
@@ -59,12 +59,12 @@ struct Scrolled {      // by wheel or touchpad
 };
 
 struct KeyPressed {
-    Key key = Key::other;
+    Key key = Key::Other;
     Modifiers modifiers{};
     bool repeated = false; // held down
 };
 struct KeyReleased {
-    Key key = Key::other;
+    Key key = Key::Other;
     Modifiers modifiers{};
 };
 

@@ -83,8 +83,8 @@ RowMetrics row_metrics(TextStyle const& style) {
 QFont font_of(TextStyle const& style) {
     QFont font(
         QStringList{QStringLiteral("Manrope"), QStringLiteral("Noto Sans JP"), QStringLiteral("Noto Emoji")});
-    font.setWeight(style.family == Family::body     ? QFont::Normal
-                   : style.family == Family::strong ? QFont::DemiBold
+    font.setWeight(style.family == Family::Body     ? QFont::Normal
+                   : style.family == Family::Strong ? QFont::DemiBold
                                                     : QFont::ExtraBold);
     font.setPixelSize(std::max(1, static_cast<int>(std::lround(style.size * layout_scale))));
     font.setHintingPreference(QFont::PreferNoHinting);

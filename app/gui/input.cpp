@@ -20,7 +20,7 @@ bool is_text(Event const& event) {
 std::size_t share_of_one_frame(std::vector<Event> const& events) {
     bool text_before = false;
     for (std::size_t i = 0; i < events.size(); i++) {
-        if (auto const* key = std::get_if<KeyPressed>(&events[i]); key && key->key == Key::tab) return i + 1;
+        if (auto const* key = std::get_if<KeyPressed>(&events[i]); key && key->key == Key::Tab) return i + 1;
         if (text_before && std::holds_alternative<PointerPressed>(events[i])) return i;
         text_before = text_before || is_text(events[i]);
     }
@@ -43,8 +43,8 @@ std::vector<Id> Context::State::controls_at(Point point) const {
     for (Control const& control : last.controls) {
         if (&control == top) behind = false;
         if (!control.rect.contains(point) || !control.clip.contains(point)) continue;
-        bool const solid = has(control.senses, Senses::clicks | Senses::drags);
-        bool const covered = behind && top->access.role == Role::none;
+        bool const solid = has(control.senses, Senses::Clicks | Senses::Drags);
+        bool const covered = behind && top->access.role == Role::None;
         if (&control == top || (!solid && !covered && (!top || control.layer >= top->layer)))
             found.push_back(control.id);
     }
@@ -114,10 +114,10 @@ void Context::State::read_pointer(Event const& event) {
 void Context::State::press(PointerPressed const& pressed) {
     pointer = pressed.at;
     Control const* const control = last.under(pressed.at);
-    bool const reacts = control && control->enabled && has(control->senses, Senses::clicks | Senses::drags);
+    bool const reacts = control && control->enabled && has(control->senses, Senses::Clicks | Senses::Drags);
     pressed_at = pressed.at;
-    if (pressed.button == Button::secondary) held_secondary = reacts ? control->id : Id{};
-    if (pressed.button != Button::primary) return;
+    if (pressed.button == Button::Secondary) held_secondary = reacts ? control->id : Id{};
+    if (pressed.button != Button::Primary) return;
     held = reacts ? control->id : Id{};
     moved_far = false;
     if (held) {
@@ -127,7 +127,7 @@ void Context::State::press(PointerPressed const& pressed) {
         hit.modifiers = pressed.modifiers;
     }
     // Only edit fields take the focus from a click: the keys of the window would be lost to a button.
-    if (held && control->access.role == Role::edit)
+    if (held && control->access.role == Role::Edit)
         set_focus(held, false);
     else if (!held || held != focus)
         set_focus({}, false);
@@ -141,20 +141,20 @@ void Context::State::release(PointerReleased const& released) {
         bool const on_owner = open.owner && pressed && pressed->id == open.owner;
         if (!on_owner && layer_at(pressed_at) < open.layer) dismissed.insert(open.id);
     }
-    if (released.button == Button::secondary) {
+    if (released.button == Button::Secondary) {
         if (Id const id = std::exchange(held_secondary, {}); id && control && control->id == id) {
             hits[id].secondary_clicked = true;
             hits[id].at = released.at;
         }
         return;
     }
-    if (released.button != Button::primary) return;
+    if (released.button != Button::Primary) return;
     Id const id = std::exchange(held, {});
     if (!id) return;
     hits[id].released = true;
     hits[id].at = released.at;
     if (!control || control->id != id) return;
-    if (moved_far && has(control->senses, Senses::drags)) return;
+    if (moved_far && has(control->senses, Senses::Drags)) return;
     Hit& hit = hits[id];
     hit.clicked = true;
     hit.modifiers = released.modifiers;
@@ -208,11 +208,11 @@ Control const* neighbour(std::vector<Control const*> const& controls, Control co
     float shortest = 0;
     for (Control const* control : controls) {
         Point const way = control->rect.centre() - from.rect.centre();
-        float const along = arrow == Key::left    ? -way.x
-                            : arrow == Key::right ? way.x
-                            : arrow == Key::up    ? -way.y
+        float const along = arrow == Key::Left    ? -way.x
+                            : arrow == Key::Right ? way.x
+                            : arrow == Key::Up    ? -way.y
                                                   : way.y;
-        float const aside = arrow == Key::left || arrow == Key::right ? way.y : way.x;
+        float const aside = arrow == Key::Left || arrow == Key::Right ? way.y : way.x;
         if (control->id == from.id || along <= 0 || std::abs(aside) > 2 * along) continue;
         float const distance = along + 2 * std::abs(aside);
         if (!nearest || distance < shortest) {
@@ -233,7 +233,7 @@ void Context::State::move_focus() {
         layer = std::max(layer, open.layer);
     std::vector<Control const*> reachable;
     for (Control const& control : record.controls)
-        if (control.layer == layer && control.enabled && has(control.senses, Senses::focus))
+        if (control.layer == layer && control.enabled && has(control.senses, Senses::Focus))
             reachable.push_back(&control);
 
     for (Event const& event : events[keyboard_layer()]) {
@@ -242,16 +242,16 @@ void Context::State::move_focus() {
         auto const current = std::find_if(reachable.begin(), reachable.end(),
                                           [&](Control const* c) { return c->id == focus; });
         bool const has_focus = current != reachable.end();
-        if (key->key == Key::tab && !key->modifiers.ctrl) {
+        if (key->key == Key::Tab && !key->modifiers.ctrl) {
             std::size_t const count = reachable.size();
             std::size_t const at = static_cast<std::size_t>(current - reachable.begin());
             std::size_t const next =
                 key->modifiers.shift ? (has_focus ? at + count - 1 : count - 1) : (has_focus ? at + 1 : 0);
             set_focus(reachable[next % count]->id, true);
-        } else if (has_focus && key->key == Key::escape && !has((*current)->senses, Senses::escape)) {
+        } else if (has_focus && key->key == Key::Escape && !has((*current)->senses, Senses::Escape)) {
             set_focus({}, true);
-        } else if (has_focus && key->key >= Key::left && key->key <= Key::down &&
-                   key->modifiers == Modifiers{} && !has((*current)->senses, Senses::arrows)) {
+        } else if (has_focus && key->key >= Key::Left && key->key <= Key::Down &&
+                   key->modifiers == Modifiers{} && !has((*current)->senses, Senses::Arrows)) {
             if (Control const* next = neighbour(reachable, **current, key->key)) set_focus(next->id, true);
         }
     }

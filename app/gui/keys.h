@@ -7,7 +7,7 @@
 namespace AiSelkwin::gui {
 
 inline bool agree(Modifiers pressed, Modifiers wanted, Match match) {
-    if (match == Match::exact) return pressed == wanted;
+    if (match == Match::Exact) return pressed == wanted;
     return pressed.ctrl == wanted.ctrl && (pressed.shift || !wanted.shift) && (pressed.alt || !wanted.alt);
 }
 

@@ -40,9 +40,9 @@ private:
 bool show_popup(Ui menu, int layer, Id owner, FunctionRef<void(Ui&)> content) {
     Context::State& state = menu.context().state();
     state.open_layers.push_back({menu.id(), layer, menu.rect(), owner});
-    menu.sense(menu.rect(), "ground", Senses::nothing, {});
+    menu.sense(menu.rect(), "ground", Senses::Nothing, {});
     content(menu);
-    bool const escape = menu.take(Key::escape) > 0;
+    bool const escape = menu.take(Key::Escape) > 0;
     return escape || state.dismissed.contains(menu.id());
 }
 
@@ -89,13 +89,13 @@ bool Ui::modal(Salt salt, ModalOptions const& options, FunctionRef<void(Ui&)> co
 
     Ui const shade(*context_, dialog, window, Painter(state.canvas, layer, window), layer);
     shade.painter().fill(window.grown(1), 0, options.shade);
-    Response const beside = shade.sense(window, "shade", Senses::clicks | Senses::drags, {});
+    Response const beside = shade.sense(window, "shade", Senses::Clicks | Senses::Drags, {});
 
     GrownArea area(*context_, dialog);
     float const top = options.top.value_or(std::max(window.centre().y - area.height() / 2, 0.f));
     Rect const box = Rect::at({window.centre().x - options.width / 2, top}, {options.width, area.height()});
     Ui ui(*context_, dialog, box, Painter(state.canvas, layer, area.clip()), layer);
-    ui.sense(box, "ground", Senses::clicks | Senses::drags, {Role::dialog, options.title});
+    ui.sense(box, "ground", Senses::Clicks | Senses::Drags, {Role::Dialog, options.title});
     content(ui);
     area.measured(ui);
     return beside.clicked;

@@ -22,9 +22,9 @@ Modifiers modifiers_of(Qt::KeyboardModifiers m) {
 }
 
 Button button_of(Qt::MouseButton button) {
-    return button == Qt::LeftButton    ? Button::primary
-           : button == Qt::RightButton ? Button::secondary
-                                       : Button::middle;
+    return button == Qt::LeftButton    ? Button::Primary
+           : button == Qt::RightButton ? Button::Secondary
+                                       : Button::Middle;
 }
 
 Key key_of(int key) {
@@ -32,56 +32,56 @@ Key key_of(int key) {
         if (key < first || key > last) return std::nullopt;
         return static_cast<Key>(static_cast<int>(to) + key - first);
     };
-    if (auto const letter = in_row(Qt::Key_A, Qt::Key_Z, Key::a)) return *letter;
-    if (auto const digit = in_row(Qt::Key_0, Qt::Key_9, Key::digit_0)) return *digit;
-    if (auto const function = in_row(Qt::Key_F1, Qt::Key_F12, Key::f1)) return *function;
+    if (auto const letter = in_row(Qt::Key_A, Qt::Key_Z, Key::A)) return *letter;
+    if (auto const digit = in_row(Qt::Key_0, Qt::Key_9, Key::Digit0)) return *digit;
+    if (auto const function = in_row(Qt::Key_F1, Qt::Key_F12, Key::F1)) return *function;
     switch (key) {
     case Qt::Key_Escape:
-        return Key::escape;
+        return Key::Escape;
     case Qt::Key_Tab:
     case Qt::Key_Backtab:
-        return Key::tab;
+        return Key::Tab;
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        return Key::enter;
+        return Key::Enter;
     case Qt::Key_Backspace:
-        return Key::backspace;
+        return Key::Backspace;
     case Qt::Key_Insert:
-        return Key::insert;
+        return Key::Insert;
     case Qt::Key_Delete:
-        return Key::del;
+        return Key::Del;
     case Qt::Key_Space:
-        return Key::space;
+        return Key::Space;
     case Qt::Key_Left:
-        return Key::left;
+        return Key::Left;
     case Qt::Key_Right:
-        return Key::right;
+        return Key::Right;
     case Qt::Key_Up:
-        return Key::up;
+        return Key::Up;
     case Qt::Key_Down:
-        return Key::down;
+        return Key::Down;
     case Qt::Key_Home:
-        return Key::home;
+        return Key::Home;
     case Qt::Key_End:
-        return Key::end;
+        return Key::End;
     case Qt::Key_PageUp:
-        return Key::page_up;
+        return Key::PageUp;
     case Qt::Key_PageDown:
-        return Key::page_down;
+        return Key::PageDown;
     case Qt::Key_Comma:
-        return Key::comma;
+        return Key::Comma;
     case Qt::Key_Period:
-        return Key::period;
+        return Key::Period;
     case Qt::Key_Question:
-        return Key::question;
+        return Key::Question;
     case Qt::Key_Plus:
-        return Key::plus;
+        return Key::Plus;
     case Qt::Key_Minus:
-        return Key::minus;
+        return Key::Minus;
     case Qt::Key_Slash:
-        return Key::slash;
+        return Key::Slash;
     default:
-        return Key::other;
+        return Key::Other;
     }
 }
 

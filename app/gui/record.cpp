@@ -25,7 +25,7 @@ Control const* Record::under(Point point) const {
     Control const* top = nullptr;
     for (Control const& control : controls) {
         bool const solid =
-            has(control.senses, Senses::clicks | Senses::drags) || control.access.role == Role::none;
+            has(control.senses, Senses::Clicks | Senses::Drags) || control.access.role == Role::None;
         if (solid && control.rect.contains(point) && control.clip.contains(point) &&
             (!top || control.layer >= top->layer))
             top = &control;

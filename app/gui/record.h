@@ -15,36 +15,36 @@
 namespace AiSelkwin::gui {
 
 enum class Role : std::uint8_t {
-    none, // only takes the pointer's place: a shade, the ground of a dialog
-    label,
-    picture,
-    link,
-    button,
-    toggle,
-    radio_group,
-    radio_button,
-    tab_list,
-    tab,
-    choice, // a drop-down's button
-    edit,
-    slider,
-    progress,
-    list,
-    row,
-    menu,
-    menu_item,
-    dialog,
+    None, // only takes the pointer's place: a shade, the ground of a dialog
+    Label,
+    Picture,
+    Link,
+    Button,
+    Toggle,
+    RadioGroup,
+    RadioButton,
+    TabList,
+    Tab,
+    Choice, // a drop-down's button
+    Edit,
+    Slider,
+    Progress,
+    List,
+    Row,
+    Menu,
+    MenuItem,
+    Dialog,
 };
 
 // What a control reacts to. One that senses nothing still knows whether the pointer is over it.
 enum class Senses : std::uint8_t {
-    nothing = 0,
-    clicks = 1,
-    drags = 2,
-    focus = 4,   // Tab reaches it; Enter and Space click it
-    arrows = 8,  // keeps the arrow keys, which otherwise lead the focus to a neighbour
-    escape = 16, // keeps Escape, which otherwise lets go of the focus
-    button = clicks | focus,
+    Nothing = 0,
+    Clicks = 1,
+    Drags = 2,
+    Focus = 4,   // Tab reaches it; Enter and Space click it
+    Arrows = 8,  // keeps the arrow keys, which otherwise lead the focus to a neighbour
+    Escape = 16, // keeps Escape, which otherwise lets go of the focus
+    Button = Clicks | Focus,
 };
 constexpr Senses operator|(Senses a, Senses b) {
     return static_cast<Senses>(static_cast<std::uint8_t>(a) | static_cast<std::uint8_t>(b));
@@ -62,7 +62,7 @@ struct Range {
 
 // How a control presents itself to those who do not see it.
 struct Access {
-    Role role = Role::none;
+    Role role = Role::None;
     std::string name{};
     std::string value{};          // "80 %"; what an edit field holds
     std::optional<bool> on{};     // switched on, chosen, selected, open
@@ -72,7 +72,7 @@ struct Access {
 struct Control {
     Id id;
     Access access;
-    Senses senses = Senses::nothing;
+    Senses senses = Senses::Nothing;
     Rect rect;
     Rect clip;     // what of the window its area may use
     int layer = 0; // 0 is the window itself; menus, dialogs and notices lie above

@@ -28,7 +28,7 @@ float scroll_bar(Ui const& ui, Rect rect, Id area, float shown, float content) {
     float const length = std::max(shortest, rect.height() * rect.height() / content);
     float const way = std::max(1.f, rect.height() - length);
     Rect const bar = Rect::at({rect.right - width - 2, rect.top + way * shown / room}, {width, length});
-    Response const held = ui.clipped(rect).sense(bar.grown(2), Salt("scroll bar", area), Senses::drags, {});
+    Response const held = ui.clipped(rect).sense(bar.grown(2), Salt("scroll bar", area), Senses::Drags, {});
     Visuals const& visuals = ui.context().visuals();
     ui.painter().fill(bar, width / 2,
                       held.hovered || held.held ? visuals.scroll_bar_held : visuals.scroll_bar);
@@ -82,7 +82,7 @@ void Ui::reveal(Rect rect, Reveal reveal) const {
                                        [&](ScrollArea const& a) { return a.id == *id; });
         Rect const view = area->rect;
         float way = 0;
-        if (reveal == Reveal::centre)
+        if (reveal == Reveal::Centre)
             way = rect.centre().y - view.centre().y;
         else if (rect.top < view.top)
             way = rect.top - view.top;

@@ -12,10 +12,10 @@
 
 namespace AiSelkwin::gui {
 
-enum class Family : std::uint8_t { body, strong, display }; // regular, semi-bold, extra bold
+enum class Family : std::uint8_t { Body, Strong, Display }; // regular, semi-bold, extra bold
 
 struct TextStyle {
-    Family family = Family::body;
+    Family family = Family::Body;
     float size = 15;
     float spacing = 0;    // between letters, on top of the font's own
     float row_height = 0; // 0: the font's own
@@ -24,13 +24,13 @@ struct TextStyle {
 };
 
 constexpr TextStyle body(float size) {
-    return {Family::body, size};
+    return {Family::Body, size};
 }
 constexpr TextStyle strong(float size) {
-    return {Family::strong, size};
+    return {Family::Strong, size};
 }
 constexpr TextStyle display(float size) {
-    return {Family::display, size};
+    return {Family::Display, size};
 }
 
 // Without a width the text breaks only at its line feeds. What exceeds `rows` (0: any number) is cut and ends

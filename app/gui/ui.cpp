@@ -9,7 +9,7 @@ namespace {
 
 // Enter and Space press a focused control, except where they mean something else: in a text, or on a value.
 bool pressed_by_keyboard(Role role) {
-    return role != Role::edit && role != Role::slider;
+    return role != Role::Edit && role != Role::Slider;
 }
 
 } // namespace
@@ -38,14 +38,14 @@ Ui Ui::disabled(bool disabled) const {
 
 Rect Ui::place(Size size) {
     Rect rect;
-    if (flow_ == Flow::down) {
+    if (flow_ == Flow::Down) {
         rect = Rect::at({rect_.left, rect_.top + next_}, size);
         used_ = {std::max(used_.width, size.width), next_ + size.height};
         next_ += size.height + gap_;
         return rect;
     }
     float const top = rect_.centre().y - size.height / 2;
-    rect = flow_ == Flow::right ? Rect::at({rect_.left + next_, top}, size)
+    rect = flow_ == Flow::Right ? Rect::at({rect_.left + next_, top}, size)
                                 : Rect::at({rect_.right - next_ - size.width, top}, size);
     used_ = {next_ + size.width, std::max(used_.height, size.height)};
     next_ += size.width + gap_;
@@ -59,15 +59,15 @@ void Ui::space(float length) {
 // An area may hold more than its own height: scrolled content and dialogs grow.
 Rect Ui::rest() const {
     switch (flow_) {
-    case Flow::down: {
+    case Flow::Down: {
         float const top = rect_.top + next_;
         return {rect_.left, top, rect_.right, std::max(top, rect_.bottom)};
     }
-    case Flow::right: {
+    case Flow::Right: {
         float const left = rect_.left + next_;
         return {left, rect_.top, std::max(left, rect_.right), rect_.bottom};
     }
-    case Flow::left: {
+    case Flow::Left: {
         float const right = rect_.right - next_;
         return {std::min(rect_.left, right), rect_.top, right, rect_.bottom};
     }
@@ -83,8 +83,8 @@ Response Ui::label(std::string_view text, TextStyle const& style, Colour colour)
     TextLayout const shown = layout(text, style, {.width = std::max(rest().width(), 1.f)});
     Rect const rect = place(shown.size());
     painter_.text(rect.corner(), shown, colour);
-    return sense(rect, Salt(text, static_cast<int>(next_)), Senses::nothing,
-                 {Role::label, std::string(text)});
+    return sense(rect, Salt(text, static_cast<int>(next_)), Senses::Nothing,
+                 {Role::Label, std::string(text)});
 }
 
 Rect Ui::framed(Salt salt, Insets const& margin, FunctionRef<void(Painter const&, Rect)> ground,
@@ -111,11 +111,11 @@ Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
     if (enabled_) {
         response.hovered = response.pointed;
         response.held = state.held == response.id;
-        response.focused = has(senses, Senses::focus) && state.focus == response.id;
+        response.focused = has(senses, Senses::Focus) && state.focus == response.id;
         if (hit != state.hits.end()) {
             Hit const& h = hit->second;
             response.pressed = h.pressed;
-            response.clicked = h.clicked && has(senses, Senses::clicks);
+            response.clicked = h.clicked && has(senses, Senses::Clicks);
             response.double_clicked = h.double_clicked && response.clicked;
             response.by_keyboard = h.by_keyboard;
             response.secondary_clicked = h.secondary_clicked;
@@ -124,9 +124,9 @@ Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
             response.wanted_value = h.wanted_value;
             if (h.released || h.clicked || h.secondary_clicked) response.at = h.at;
         }
-        if (response.focused && has(senses, Senses::clicks) && pressed_by_keyboard(access.role))
+        if (response.focused && has(senses, Senses::Clicks) && pressed_by_keyboard(access.role))
             take<KeyPressed>([&](KeyPressed const& press) {
-                if (press.repeated || (press.key != Key::enter && press.key != Key::space)) return false;
+                if (press.repeated || (press.key != Key::Enter && press.key != Key::Space)) return false;
                 response.clicked = response.by_keyboard = true;
                 response.modifiers = press.modifiers;
                 response.at = rect.centre();

@@ -4,7 +4,7 @@
 // its controls in rectangles that it computed, reads what happened to them, and paints:
 //
 //     Rect const box = Rect::at({right - 34, bottom - 34}, {28, 28});
-//     Response const send = ui.sense(box, "send", Senses::button, {Role::button, tr("Chat.Send")});
+//     Response const send = ui.sense(box, "send", Senses::Button, {Role::Button, tr("Chat.Send")});
 //     ui.painter().fill(box, 8, send.hovered ? bright : plain);
 //     if (send.clicked) submit();
 //
@@ -37,7 +37,7 @@ struct Response {
 };
 
 // Where place() puts the next rectangle.
-enum class Flow : std::uint8_t { down, right, left };
+enum class Flow : std::uint8_t { Down, Right, Left };
 
 struct Visible { // what a scrolled area shows of its content
     float top = 0;
@@ -62,7 +62,7 @@ struct ModalOptions {
     Colour shade{8, 8, 8, 180}; // over everything behind it
 };
 
-enum class Reveal : std::uint8_t { nearest, centre };
+enum class Reveal : std::uint8_t { Nearest, Centre };
 
 class Ui {
 public:
@@ -76,7 +76,7 @@ public:
     [[nodiscard]] Id id(Salt salt) const { return salt.in(id_); } // what sense() gives a control of that salt
 
     [[nodiscard]] Ui child(Rect rect, Salt salt,
-                           Flow flow = Flow::down) const; // it may paint outside of `rect`
+                           Flow flow = Flow::Down) const; // it may paint outside of `rect`
     [[nodiscard]] Ui clipped(Rect to) const;
     [[nodiscard]] Ui disabled(bool disabled = true) const; // its controls are shown but take nothing
 
@@ -102,8 +102,8 @@ public:
     // keyboard from what lies under it. Taken events are gone for everybody. The calls give the number of
     // those taken.
     [[nodiscard]] std::span<Event const> events() const;
-    int take(Key key, Modifiers modifiers = {}, Match match = Match::usual) const;
-    [[nodiscard]] int pressed(Key key, Modifiers modifiers = {}, Match match = Match::usual) const;
+    int take(Key key, Modifiers modifiers = {}, Match match = Match::Usual) const;
+    [[nodiscard]] int pressed(Key key, Modifiers modifiers = {}, Match match = Match::Usual) const;
     int take_events(FunctionRef<bool(Event const&)> which) const;
     template <class Kind, class Which> int take(Which const& which) const {
         return take_events([&](Event const& event) {
@@ -121,7 +121,7 @@ public:
                        FunctionRef<void(Ui&, Visible)> content) const;
     // Scrolls every area around it, smoothly. Controls that get the focus by keyboard are revealed by
     // themselves.
-    void reveal(Rect rect, Reveal reveal = Reveal::nearest) const;
+    void reveal(Rect rect, Reveal reveal = Reveal::Nearest) const;
 
     // A menu over everything but dialogs, shown for as long as it is called. True when the user wants to be
     // rid of it: Escape, or a click that is neither in it nor on its owner.
@@ -142,7 +142,7 @@ private:
     Painter painter_;
     int layer_;
     bool enabled_ = true;
-    Flow flow_ = Flow::down;
+    Flow flow_ = Flow::Down;
     float gap_ = 8;
     float next_ = 0; // along the flow
     Size used_{};

@@ -40,21 +40,21 @@ QSize whole(Size size) {
 
 Qt::CursorShape shape_of(Cursor cursor) {
     switch (cursor) {
-    case Cursor::arrow:
+    case Cursor::Arrow:
         return Qt::ArrowCursor;
-    case Cursor::hand:
+    case Cursor::Hand:
         return Qt::PointingHandCursor;
-    case Cursor::text:
+    case Cursor::Text:
         return Qt::IBeamCursor;
-    case Cursor::move:
+    case Cursor::Move:
         return Qt::SizeAllCursor;
-    case Cursor::resize_across:
+    case Cursor::ResizeAcross:
         return Qt::SizeHorCursor;
-    case Cursor::resize_down:
+    case Cursor::ResizeDown:
         return Qt::SizeVerCursor;
-    case Cursor::wait:
+    case Cursor::Wait:
         return Qt::WaitCursor;
-    case Cursor::forbidden:
+    case Cursor::Forbidden:
         return Qt::ForbiddenCursor;
     }
     return Qt::ArrowCursor;

@@ -70,7 +70,7 @@ void paint_button(Ui const& ui, ThemePalette const& palette, Response const& but
         palette.ink_2);
 
     if (button.focused) paint_focus_ring(ui, rect, corner);
-    if (button.hovered) ui.context().set_cursor(gui::Cursor::hand);
+    if (button.hovered) ui.context().set_cursor(gui::Cursor::Hand);
 }
 
 std::optional<std::size_t> show_rows(Ui& ui, ThemePalette const& palette, std::span<std::string const> items,
@@ -81,7 +81,7 @@ std::optional<std::size_t> show_rows(Ui& ui, ThemePalette const& palette, std::s
         Rect const row = Rect::at({ui.rect().left, ui.rect().top + static_cast<float>(i) * row_height},
                                   {ui.rect().width(), row_height});
         Response const response = ui.sense(
-            row, i, Senses::button, {.role = gui::Role::menu_item, .name = items[i], .on = i == selected});
+            row, i, Senses::Button, {.role = gui::Role::MenuItem, .name = items[i], .on = i == selected});
         if (response.clicked) picked = i;
         if (!painter.shows(row)) continue;
 
@@ -94,18 +94,18 @@ std::optional<std::size_t> show_rows(Ui& ui, ThemePalette const& palette, std::s
         painter.text({row.left + 10, row.centre().y - text.height() / 2}, text,
                      i == selected ? palette.on_control : palette.ink_1);
         if (response.focused) paint_focus_ring(ui, row, row_corner);
-        if (response.hovered) ui.context().set_cursor(gui::Cursor::hand);
+        if (response.hovered) ui.context().set_cursor(gui::Cursor::Hand);
     }
     return picked;
 }
 
 // The keys of the open list, while the focus is still on its button.
 std::optional<std::size_t> read_keys(Ui const& list, std::size_t items, std::size_t& highlight) {
-    for (int i = list.take(Key::down); i > 0; i--)
+    for (int i = list.take(Key::Down); i > 0; i--)
         highlight = items == 0 ? 0 : std::min(highlight + 1, items - 1);
-    for (int i = list.take(Key::up); i > 0; i--)
+    for (int i = list.take(Key::Up); i > 0; i--)
         highlight = highlight > 0 ? highlight - 1 : 0;
-    int const confirmed = list.take(Key::enter) + list.take(Key::space);
+    int const confirmed = list.take(Key::Enter) + list.take(Key::Space);
     if (confirmed > 0 && highlight < items) return highlight;
     return {};
 }
@@ -118,8 +118,8 @@ std::optional<std::size_t> dropdown_list(Ui& ui, std::string_view label, std::si
     std::string_view const shown = selected < items.size() ? std::string_view(items[selected]) : "";
     Rect const rect = ui.place({width, button_height});
     ListState& state = ui.context().memory<ListState>(ui.id(label));
-    Response const button = ui.sense(rect, label, Senses::button | Senses::arrows | Senses::escape,
-                                     {gui::Role::choice, std::string(label), std::string(shown), state.open});
+    Response const button = ui.sense(rect, label, Senses::Button | Senses::Arrows | Senses::Escape,
+                                     {gui::Role::Choice, std::string(label), std::string(shown), state.open});
     if (button.clicked) {
         state = {!state.open, selected};
         ui.context().repaint();

@@ -30,9 +30,9 @@ gui::Response show(gui::Ui const& ui, Rect rect, std::string_view label, std::op
     auto const& palette = theme::palette_for(ui.context());
     gui::Painter const& painter = ui.painter();
     if (fraction) fraction = std::clamp(*fraction, 0.f, 1.f);
-    gui::Access access{gui::Role::progress, std::string(label)};
+    gui::Access access{gui::Role::Progress, std::string(label)};
     if (fraction) access.range = {.value = std::round(100.0 * *fraction), .maximum = 100};
-    gui::Response const response = ui.sense(rect, {"progress-bar", label}, gui::Senses::nothing, access);
+    gui::Response const response = ui.sense(rect, {"progress-bar", label}, gui::Senses::Nothing, access);
 
     float const middle = rect.centre().y;
     Rect bar{rect.left, middle - height / 2, rect.right, middle + height / 2};

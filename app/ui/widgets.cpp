@@ -29,7 +29,7 @@ void paint_at_left(Ui const& ui, Rect rect, gui::TextLayout const& text, Colour 
 }
 
 void show_hand(Ui const& ui, Response const& response) {
-    if (response.hovered) ui.context().set_cursor(gui::Cursor::hand);
+    if (response.hovered) ui.context().set_cursor(gui::Cursor::Hand);
 }
 
 // What a button is painted with while the pointer has lifted it by `hover`.
@@ -109,7 +109,7 @@ float measure_items(gui::Context& context, std::span<std::string const> labels, 
 Response relief_button(Ui& ui, std::string_view label, ButtonKind kind, float minimum_width, OwnSalt salt) {
     Rect const rect = ui.place({button_width(ui.context(), label, minimum_width), control_height});
     Response const response =
-        ui.sense(rect, salt.value_or(label), Senses::button, {gui::Role::button, std::string(label)});
+        ui.sense(rect, salt.value_or(label), Senses::Button, {gui::Role::Button, std::string(label)});
     auto const face = paint_button(ui, response, kind, 10);
     paint_centred(ui, face.rect, ui.layout(label, button_text), face.ink);
     return response;
@@ -117,8 +117,8 @@ Response relief_button(Ui& ui, std::string_view label, ButtonKind kind, float mi
 
 Response icon_button(Ui const& ui, Rect rect, IconButton const& button,
                      gui::FunctionRef<void(gui::Painter const&, gui::Point, Colour)> glyph, OwnSalt salt) {
-    Response const response = ui.sense(rect, salt.value_or(button.name), Senses::button,
-                                       {gui::Role::button, std::string(button.name)});
+    Response const response = ui.sense(rect, salt.value_or(button.name), Senses::Button,
+                                       {gui::Role::Button, std::string(button.name)});
     auto const face = paint_button(ui, response, button.kind, button.radius);
     glyph(ui.painter(), face.rect.centre(), face.ink);
     ui.tooltip(response, button.name);
@@ -127,8 +127,8 @@ Response icon_button(Ui const& ui, Rect rect, IconButton const& button,
 
 Response toggle_switch(Ui& ui, std::string_view label, bool on, OwnSalt salt) {
     Rect const cell = ui.place({44, control_height});
-    Response response = ui.sense(cell, salt.value_or(label), Senses::button,
-                                 {.role = gui::Role::toggle, .name = std::string(label), .on = on});
+    Response response = ui.sense(cell, salt.value_or(label), Senses::Button,
+                                 {.role = gui::Role::Toggle, .name = std::string(label), .on = on});
     response.changed = response.clicked;
     paint_switch(ui, response, on);
     return response;

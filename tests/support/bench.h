@@ -40,13 +40,13 @@ public:
     }
     bool shows(std::string_view text) const { return context.last().shows(text); }
 
-    static std::vector<Event> click_at(Point at, Button button = Button::primary) {
+    static std::vector<Event> click_at(Point at, Button button = Button::Primary) {
         std::vector<Event> events;
         events.push_back(PointerPressed{at, button});
         events.push_back(PointerReleased{at, button});
         return events;
     }
-    void click(std::string_view name, Button button = Button::primary) {
+    void click(std::string_view name, Button button = Button::Primary) {
         act(click_at(control(name).rect.centre(), button));
     }
     void press(Key key, Modifiers modifiers = {}) {

@@ -6,7 +6,7 @@ namespace {
 Response button(Ui& ui, std::string_view name) {
     Rect const rect = ui.place({100, 30});
     ui.painter().text(rect.corner(), ui.layout(name, strong(13)), black);
-    return ui.sense(rect, name, Senses::button, {Role::button, std::string(name)});
+    return ui.sense(rect, name, Senses::Button, {Role::Button, std::string(name)});
 }
 
 TEST(Input, APressAndItsReleaseWithinOneFrameAreAClick) {
@@ -38,8 +38,8 @@ TEST(Input, ADisabledControlTakesNothingButCanExplainItself) {
         pointed |= send.pointed;
     });
     bench.click("Send");
-    bench.press(Key::tab);
-    bench.press(Key::enter);
+    bench.press(Key::Tab);
+    bench.press(Key::Enter);
     EXPECT_FALSE(clicked);
     EXPECT_FALSE(hovered);
     EXPECT_TRUE(pointed);
@@ -49,24 +49,24 @@ TEST(Input, ADisabledControlTakesNothingButCanExplainItself) {
 TEST(Input, TheKeyboardReachesEveryControl) {
     std::string pressed;
     Bench bench([&](Ui& ui) {
-        Ui row = ui.child({0, 100, 800, 130}, "row", Flow::right);
+        Ui row = ui.child({0, 100, 800, 130}, "row", Flow::Right);
         for (auto name : {"One", "Two", "Three"})
             if (button(row, name).clicked) pressed += name;
         if (button(ui, "Above").clicked) pressed += "Above";
     });
     for (auto name : {"One", "Two", "Three", "Above", "One"}) {
-        bench.press(Key::tab);
+        bench.press(Key::Tab);
         EXPECT_TRUE(bench.control(name).focused) << name;
     }
-    bench.press(Key::tab, {.shift = true});
+    bench.press(Key::Tab, {.shift = true});
     EXPECT_TRUE(bench.control("Above").focused);
-    bench.press(Key::down);
+    bench.press(Key::Down);
     EXPECT_TRUE(bench.control("One").focused);
-    bench.press(Key::right);
-    bench.press(Key::space);
-    bench.press(Key::enter);
+    bench.press(Key::Right);
+    bench.press(Key::Space);
+    bench.press(Key::Enter);
     EXPECT_EQ(pressed, "TwoTwo");
-    bench.press(Key::escape);
+    bench.press(Key::Escape);
     EXPECT_FALSE(bench.context.focused());
 }
 
@@ -76,20 +76,20 @@ TEST(Input, ViewsTakeKeysByTheModifiersThatMatter) {
         Match match;
         bool taken;
     } const cases[] = {
-        {{}, {.shift = true, .alt = true}, Match::usual, true},
-        {{}, {.ctrl = true}, Match::usual, false},
-        {{.shift = true}, {}, Match::usual, false},
-        {{.ctrl = true}, {.ctrl = true}, Match::usual, true},
-        {{}, {.shift = true}, Match::exact, false},
-        {{}, {}, Match::exact, true},
+        {{}, {.shift = true, .alt = true}, Match::Usual, true},
+        {{}, {.ctrl = true}, Match::Usual, false},
+        {{.shift = true}, {}, Match::Usual, false},
+        {{.ctrl = true}, {.ctrl = true}, Match::Usual, true},
+        {{}, {.shift = true}, Match::Exact, false},
+        {{}, {}, Match::Exact, true},
     };
     for (auto const& c : cases) {
         int taken = 0, left = 0;
         Bench bench([&](Ui& ui) {
-            taken += ui.take(Key::enter, c.wanted, c.match);
-            left += ui.pressed(Key::enter, c.pressed, Match::exact);
+            taken += ui.take(Key::Enter, c.wanted, c.match);
+            left += ui.pressed(Key::Enter, c.pressed, Match::Exact);
         });
-        bench.press(Key::enter, c.pressed);
+        bench.press(Key::Enter, c.pressed);
         EXPECT_EQ(taken, c.taken);
         EXPECT_EQ(left, !c.taken);
     }
@@ -99,7 +99,7 @@ TEST(Layers, MenusAndQuestionsTakeTheKeysBeforeWhatLiesUnderThem) {
     int escapes = 0;
     bool menu_open = false, question = false, under = false, chosen = false;
     Bench bench([&](Ui& ui) {
-        escapes += ui.take(Key::escape); // asks first, and still comes last
+        escapes += ui.take(Key::Escape); // asks first, and still comes last
         Response const menu = button(ui, "Menu");
         if (menu.clicked) menu_open = !menu_open;
         if (button(ui, "Under").clicked) under = true;
@@ -110,7 +110,7 @@ TEST(Layers, MenusAndQuestionsTakeTheKeysBeforeWhatLiesUnderThem) {
         if (question) {
             Ui const shell = ui;
             shell.modal("question", {.title = "Sure?", .width = 300}, [&](Ui& box) {
-                if (button(box, "Keep").clicked || box.take(Key::escape)) question = false;
+                if (button(box, "Keep").clicked || box.take(Key::Escape)) question = false;
             });
         }
     });
@@ -119,10 +119,10 @@ TEST(Layers, MenusAndQuestionsTakeTheKeysBeforeWhatLiesUnderThem) {
     bench.click("Copy"); // it lies over "Under"
     EXPECT_TRUE(chosen);
     EXPECT_FALSE(under);
-    bench.press(Key::escape);
+    bench.press(Key::Escape);
     EXPECT_FALSE(bench.shows("Copy"));
     EXPECT_EQ(escapes, 0);
-    bench.press(Key::escape);
+    bench.press(Key::Escape);
     EXPECT_EQ(escapes, 1);
 
     bench.click("Menu");
@@ -137,9 +137,9 @@ TEST(Layers, MenusAndQuestionsTakeTheKeysBeforeWhatLiesUnderThem) {
     EXPECT_TRUE(bench.shows("Keep"));
     bench.click("Under");
     EXPECT_FALSE(under);
-    bench.press(Key::tab);
+    bench.press(Key::Tab);
     EXPECT_TRUE(bench.control("Keep").focused);
-    bench.press(Key::escape);
+    bench.press(Key::Escape);
     EXPECT_FALSE(question);
     EXPECT_EQ(escapes, 1);
 }
@@ -153,7 +153,7 @@ TEST(Scroll, OnlyTheRowsInViewAreMade) {
             for (int i = first; i < last; i++)
                 list.sense(
                     Rect::at({list.rect().left, list.rect().top + static_cast<float>(i) * 38}, {300, 38}), i,
-                    Senses::clicks, {Role::row, std::to_string(i)});
+                    Senses::Clicks, {Role::Row, std::to_string(i)});
         });
     });
     EXPECT_EQ(first, 0);

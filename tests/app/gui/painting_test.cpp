@@ -66,7 +66,7 @@ TEST(Painter, PutsAGroundUnderContentThatWasPaintedFirst) {
 TEST(Frames, ComeOnlyForAReason) {
     bool on = false;
     Bench bench([&](Ui& ui) {
-        Response const send = ui.sense({0, 0, 100, 30}, "send", Senses::button, {Role::button, "Send"});
+        Response const send = ui.sense({0, 0, 100, 30}, "send", Senses::Button, {Role::Button, "Send"});
         ui.context().animate(send.id, on, Seconds(0.1));
         ui.tooltip(send, "Sends it");
     });

@@ -34,15 +34,15 @@ struct List {
 
 TEST(DropDown, IsOpenedSteppedThroughAndConfirmedWithTheKeyboard) {
     List list;
-    list.keys({Key::tab, Key::enter});
+    list.keys({Key::Tab, Key::Enter});
     EXPECT_TRUE(list.open());
-    list.keys({Key::down, Key::down, Key::enter}); // stops at the last one
+    list.keys({Key::Down, Key::Down, Key::Enter}); // stops at the last one
     EXPECT_FALSE(list.open());
     EXPECT_EQ(list.picked, std::vector<std::size_t>{2});
 
-    list.keys({Key::space, Key::up, Key::escape});
+    list.keys({Key::Space, Key::Up, Key::Escape});
     EXPECT_FALSE(list.open());
-    list.keys({Key::enter, Key::enter}); // starts from the choice again, not from where it was left
+    list.keys({Key::Enter, Key::Enter}); // starts from the choice again, not from where it was left
     EXPECT_EQ(list.picked, (std::vector<std::size_t>{2, 1}));
 }
 
@@ -70,11 +70,11 @@ TEST(DropDown, IsPickedFromAndLeftWithTheMouse) {
 TEST(DropDown, PicksNothingThatIsNotThere) {
     List list;
     list.selected = 7;
-    list.keys({Key::tab, Key::enter, Key::enter});
+    list.keys({Key::Tab, Key::Enter, Key::Enter});
     EXPECT_TRUE(list.picked.empty());
-    list.keys({Key::up, Key::escape});
+    list.keys({Key::Up, Key::Escape});
     list.items.clear();
-    list.keys({Key::enter, Key::down, Key::enter});
+    list.keys({Key::Enter, Key::Down, Key::Enter});
     EXPECT_TRUE(list.picked.empty());
 }
 

@@ -48,7 +48,7 @@ TEST(Widgets, ADisabledButtonTakesNothing) {
     });
     float const at_rest = screen.text("Send").top;
     gui::Point const middle = screen.control("Send").rect.centre();
-    EXPECT_EQ(screen.press(middle).cursor, gui::Cursor::arrow);
+    EXPECT_EQ(screen.press(middle).cursor, gui::Cursor::Arrow);
     screen.release(middle);
     EXPECT_EQ(clicks, 0);
     EXPECT_EQ(screen.text("Send").top, at_rest);
@@ -63,8 +63,8 @@ TEST(Widgets, ASwitchAsksItsOwnerToTurnItOver) {
     screen.frame();
     EXPECT_EQ(screen.control("Subtitles").access.on, false);
     obeys = true;
-    screen.key(gui::Key::tab);
-    screen.key(gui::Key::space);
+    screen.key(gui::Key::Tab);
+    screen.key(gui::Key::Space);
     screen.frame();
     EXPECT_EQ(screen.control("Subtitles").access.on, true);
 }

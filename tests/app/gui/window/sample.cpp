@@ -38,7 +38,7 @@ struct Sample {
                 say(fmt::format("picture {}x{} {} {} {}", picture.width, picture.height, pixel(picture, 5, 5),
                                 pixel(picture, 270, 230), pixel(picture, 310, 230)));
             }});
-        if (ui.take(Key::escape)) say("escape");
+        if (ui.take(Key::Escape)) say("escape");
         for (Event const& event : ui.events())
             if (auto const* dropped = std::get_if<FilesDropped>(&event))
                 say(fmt::format("dropped {}", dropped->files.front().string()));
@@ -88,7 +88,7 @@ struct Sample {
         return rows;
     }
     static Response button(Ui& ui, Rect rect, std::string_view label) {
-        Response const response = ui.sense(rect, label, Senses::button, {Role::button, std::string(label)});
+        Response const response = ui.sense(rect, label, Senses::Button, {Role::Button, std::string(label)});
         ui.painter().fill(rect, 8,
                           response.hovered ? Colour{180, 200, 240, 255} : Colour{220, 220, 220, 255});
         if (response.focused) ui.painter().stroke(rect, 8, 2, Colour{40, 80, 200, 255});
@@ -97,7 +97,7 @@ struct Sample {
     }
     void ask(Ui& ui) {
         ui.modal("ask", {.title = "Sure?", .width = 200}, [&](Ui& box) {
-            if (button(box, box.place({180, 34}), "Yes").clicked || box.take(Key::escape)) {
+            if (button(box, box.place({180, 34}), "Yes").clicked || box.take(Key::Escape)) {
                 asks = false;
                 say("answered");
             }
