@@ -5,7 +5,10 @@
 #include "core/archive.h"
 #include "core/platform/child.h"
 
+#include <array>
 #include <functional>
+#include <memory>
+#include <optional>
 #include <span>
 
 namespace aiselkwin_core::archive {

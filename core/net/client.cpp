@@ -6,6 +6,7 @@
 #include "core/net/transfer.h"
 #include "core/platform/proxy.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <fmt/format.h>
 

@@ -5,10 +5,12 @@
 #include "core/base/thread.h"
 #include "core/version.h"
 
+#include <array>
 #include <csignal>
 #include <cstring>
 #include <curl/curl.h>
 #include <fmt/format.h>
+#include <map>
 #include <mutex>
 
 namespace aiselkwin_core::net {
