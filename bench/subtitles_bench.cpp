@@ -48,6 +48,7 @@ double seconds_of(void (*action)()) {
 }
 
 void load_subtitles(benchmark::State& state) {
+    long_file();
     for (auto _ : state)
         read_ours();
 }
@@ -55,6 +56,7 @@ BENCHMARK(load_subtitles)->Unit(benchmark::kMillisecond);
 
 // Both in turn, so that a busy machine slows both.
 void load_subtitles_against_ffmpeg(benchmark::State& state) {
+    long_file();
     double ours = 0, theirs = 0;
     for (auto _ : state) {
         ours += seconds_of(read_ours);

@@ -37,6 +37,10 @@ std::expected<void, IoError> write_and_flush(platform::Descriptor file, std::spa
 template <class Text> std::expected<Text, IoError> read_into(fs::path const& path) {
     auto const file = TRY(open_file(path, O_RDONLY));
     Text content;
+    if constexpr (std::same_as<Text, std::string>) { // a long text that grows is copied again and again
+        std::error_code error;
+        if (auto const size = fs::file_size(path, error); !error) content.reserve(size);
+    }
     std::array<std::byte, 65536> piece;
     for (;;) {
         auto const count = platform::read_some(file, piece);

@@ -38,7 +38,8 @@ extern "C" int LLVMFuzzerTestOneInput(std::uint8_t const* data, std::size_t size
                                           "euc-kr", "utf-16le", "utf-16be",     "windows-1253"};
     std::size_t const name = static_cast<unsigned char>(bytes[0]) % std::size(names);
     bytes.remove_prefix(1);
-    auto const decoded = encoding::decode_text(bytes, name == 0 ? std::nullopt : std::optional(names[name]));
+    auto const decoded =
+        encoding::decode_text(std::string(bytes), name == 0 ? std::nullopt : std::optional(names[name]));
     if (!decoded) return 0;
     for (auto const format : {SubtitleFormat::Srt, SubtitleFormat::Vtt, SubtitleFormat::Ass})
         if (auto const parsed = formats::parse(decoded->text, format)) use(*parsed);

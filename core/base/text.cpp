@@ -160,6 +160,10 @@ std::string_view first_bytes(std::string_view text, std::size_t count) {
 
 bool is_valid_utf8(std::string_view text) {
     for (std::size_t byte = 0; byte < text.size();) {
+        if (U8_IS_SINGLE(text[byte])) { // most bytes of most files
+            ++byte;
+            continue;
+        }
         auto const c = character_at(text, byte);
         if (c.value == replacement && text.substr(byte, c.length) != "\uFFFD") return false;
         byte += c.length;

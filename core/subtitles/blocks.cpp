@@ -5,28 +5,48 @@
 #include "core/subtitles/formats.h"
 #include "core/subtitles/readers.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <iterator>
 #include <span>
+#include <vector>
 
 namespace aiselkwin_core::subtitles::formats {
 
 namespace {
 
 using Lines = std::span<std::string_view const>;
+constexpr std::string_view arrow = "-->";
 
 bool is_blank(std::string_view line) {
     return text::trim_start(line).empty();
 }
 
-// Calls take(block) for each run of lines that are not blank.
-template <class Take> void for_each_block(Lines lines, Take take) {
-    std::size_t start = 0;
-    for (std::size_t i = 0; i <= lines.size(); ++i) {
-        if (i < lines.size() && !is_blank(lines[i])) continue;
-        if (i > start) take(lines.subspan(start, i - start));
-        start = i + 1;
+// Calls take(block) for each run of lines that are not blank. Only one block's lines are held at a time: in a
+// long file, fresh memory costs more than the reading.
+template <class Take> void for_each_block(std::string_view text, Take take) {
+    std::vector<std::string_view> block;
+    while (!text.empty()) {
+        std::size_t const end = std::min(text.find('\n'), text.size());
+        std::string_view line = text.substr(0, end);
+        text.remove_prefix(std::min(end + 1, text.size()));
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        if (!is_blank(line)) {
+            block.push_back(line);
+            if (!text.empty()) continue;
+        }
+        if (!block.empty()) take(Lines(block));
+        block.clear();
     }
+}
+
+// As many as there can be, so that the list never has to move.
+std::size_t count_arrows(std::string_view text) {
+    std::size_t count = 0;
+    for (std::size_t at = text.find(arrow); at != std::string_view::npos;
+         at = text.find(arrow, at + arrow.size()))
+        ++count;
+    return count;
 }
 
 std::string joined(Lines lines) {
@@ -45,7 +65,6 @@ struct Timing {
 };
 
 std::optional<Timing> parse_timing_line(Lines block) {
-    constexpr std::string_view arrow = "-->";
     Timing timing;
     if (!block[0].contains(arrow)) timing.line = 1;
     if (timing.line >= block.size()) return std::nullopt;
@@ -84,7 +103,7 @@ void add_cue(ParsedSubtitles& parsed, Lines block) {
 
 bool is_metadata(Lines block) {
     std::string_view const line = block[0];
-    if (line.contains("-->")) return false;
+    if (line.contains(arrow)) return false;
     for (std::string_view const keyword : {"NOTE", "STYLE", "REGION"})
         if (line.starts_with(keyword) &&
             (line.size() == keyword.size() || line[keyword.size()] == ' ' || line[keyword.size()] == '\t'))
@@ -115,7 +134,8 @@ void write_lines(std::string& out, std::string_view text) {
 
 ParsedSubtitles parse_subrip(std::string_view text) {
     ParsedSubtitles parsed;
-    for_each_block(text::lines(text), [&](Lines block) { add_cue(parsed, block); });
+    parsed.document.cues.reserve(count_arrows(text));
+    for_each_block(text, [&](Lines block) { add_cue(parsed, block); });
     return parsed;
 }
 
@@ -127,8 +147,9 @@ std::expected<ParsedSubtitles, SubtitleError> parse_webvtt(std::string_view text
 
     ParsedSubtitles parsed;
     parsed.document.format = SubtitleFormat::Vtt;
+    parsed.document.cues.reserve(count_arrows(text));
     auto& header = parsed.document.header_lines;
-    for_each_block(text::lines(text), [&](Lines block) {
+    for_each_block(text, [&](Lines block) {
         if (header.empty()) {
             header.assign(block.begin(), block.end());
         } else if (!is_metadata(block)) {

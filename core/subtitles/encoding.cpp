@@ -174,7 +174,7 @@ void normalise_line_breaks(std::string& text) {
 
 } // namespace
 
-std::expected<DecodedText, SubtitleError> decode_text(std::string_view bytes,
+std::expected<DecodedText, SubtitleError> decode_text(std::string bytes,
                                                       std::optional<std::string_view> encoding_name) {
     Encoding const* encoding = nullptr;
     if (encoding_name) {
@@ -183,7 +183,7 @@ std::expected<DecodedText, SubtitleError> decode_text(std::string_view bytes,
     }
     if (auto const mark = byte_order_mark(bytes); !mark.empty()) {
         encoding = find_encoding(label_of_mark(mark));
-        bytes.remove_prefix(mark.size());
+        bytes.erase(0, mark.size());
     }
 
     DecodedText result;
@@ -192,7 +192,7 @@ std::expected<DecodedText, SubtitleError> decode_text(std::string_view bytes,
         if (!decoded) return std::unexpected(Undecodable{encoding->name});
         result = {*std::move(decoded), encoding->name};
     } else if (text::is_valid_utf8(bytes)) {
-        result = {std::string(bytes), std::string(utf8)};
+        result = {std::move(bytes), std::string(utf8)};
     } else {
         result = guess(bytes);
     }

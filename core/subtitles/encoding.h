@@ -17,6 +17,6 @@ struct DecodedText {
 // A byte-order mark decides before the name ("latin1", "sjis" ...) that the caller gives; without either,
 // valid UTF-8 is UTF-8, and anything else is guessed.
 [[nodiscard]] std::expected<DecodedText, SubtitleError>
-decode_text(std::string_view bytes, std::optional<std::string_view> encoding_name = {});
+decode_text(std::string bytes, std::optional<std::string_view> encoding_name = {});
 
 } // namespace aiselkwin_core::subtitles::encoding

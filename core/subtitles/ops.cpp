@@ -71,8 +71,8 @@ std::expected<ParsedSubtitles, SubtitleError> load(fs::path const& path,
                                                    std::optional<std::string_view> encoding_name) {
     auto const format = transcript::subtitle_kind(path);
     if (!format) return std::unexpected(UnknownFormat{path});
-    std::string const bytes = TRY(read_file(path));
-    auto const decoded = TRY(encoding::decode_text(bytes, encoding_name));
+    std::string bytes = TRY(read_file(path));
+    auto const decoded = TRY(encoding::decode_text(std::move(bytes), encoding_name));
     return formats::parse(decoded.text, *format);
 }
 
@@ -170,8 +170,8 @@ std::expected<std::size_t, SubtitleError> convert(fs::path const& input, std::st
 
 std::expected<std::string, SubtitleError> reencode(fs::path const& input, fs::path const& output,
                                                    std::optional<std::string_view> source_encoding) {
-    std::string const bytes = TRY(read_file(input));
-    auto const decoded = TRY(encoding::decode_text(bytes, source_encoding));
+    std::string bytes = TRY(read_file(input));
+    auto const decoded = TRY(encoding::decode_text(std::move(bytes), source_encoding));
     TRY(write_output(decoded.text, {input}, output));
     return decoded.encoding;
 }

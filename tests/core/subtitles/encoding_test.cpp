@@ -31,7 +31,7 @@ TEST(Encoding, EvidenceInItsOrder) {
         {"\xA4\xA4\xA4\xE5", "big5", "中文", "Big5"},
     };
     for (auto const& c : cases) {
-        auto const decoded = decode_text(c.bytes, c.name);
+        auto const decoded = decode_text(std::string(c.bytes), c.name);
         ASSERT_TRUE(decoded) << c.text << ": " << text_of(decoded.error());
         EXPECT_EQ(decoded->text, c.text);
         EXPECT_EQ(decoded->encoding, c.encoding);
@@ -56,7 +56,7 @@ TEST(Encoding, BrokenBytesAreRefused) {
         {"x", "hz-gb-2312", "the subtitle file is not valid replacement"},
     };
     for (auto const& c : cases) {
-        auto const decoded = decode_text(c.bytes, c.name);
+        auto const decoded = decode_text(std::string(c.bytes), c.name);
         ASSERT_FALSE(decoded) << c.error;
         EXPECT_EQ(text_of(decoded.error()), c.error);
     }
