@@ -104,7 +104,9 @@ std::any& Context::memory_slot(Id id) {
 
 float Context::animate(Id id, bool on, Seconds whole_way) {
     float const end = on ? 1 : 0;
-    auto& animation = state_->animations.try_emplace(id, Animation{end, now()}).first->second;
+    auto& animation = state_->animations.try_emplace(id, Animation{end, on, now()}).first->second;
+    // A movement begins with the frame that changed its direction, however long nothing was drawn before.
+    if (std::exchange(animation.on, on) != on) animation.at = now();
     if (animation.value != end) {
         auto const step = static_cast<float>((now() - animation.at) / whole_way);
         animation.value = std::clamp(animation.value + (on ? step : -step), 0.f, 1.f);

@@ -56,11 +56,14 @@ struct ResizeWindow {
 struct SetClipboard {
     std::string text;
 };
+struct OpenLink { // with the desktop's browser
+    std::string address;
+};
 struct TakePicture { // of the next frame; `done` is called once, or dropped with the window
     std::function<void(Picture)> done;
 };
 using WindowRequest = std::variant<CloseWindow, ShowWindow, RequestAttention, SetFullScreen, MoveWindow,
-                                   ResizeWindow, SetClipboard, TakePicture>;
+                                   ResizeWindow, SetClipboard, OpenLink, TakePicture>;
 
 // The few colours that the kit paints with by itself: edit fields, scroll bars, tooltips.
 struct Visuals {

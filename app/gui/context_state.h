@@ -61,6 +61,7 @@ struct ScrollMemory {
 
 struct Animation {
     float value;
+    bool on;
     Instant at;
 };
 

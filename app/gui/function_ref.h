@@ -11,23 +11,33 @@ namespace AiSelkwin::gui {
 
 template <class Signature> class FunctionRef;
 
+template <class Function, class Result, class... Arguments>
+concept FunctionObject = !std::is_same_v<std::remove_cvref_t<Function>, FunctionRef<Result(Arguments...)>> &&
+                         !std::is_function_v<std::remove_reference_t<Function>> &&
+                         std::is_invocable_r_v<Result, Function&, Arguments...>;
+
 template <class Result, class... Arguments> class FunctionRef<Result(Arguments...)> {
 public:
-    template <class Function>
-    requires(!std::is_same_v<std::remove_cvref_t<Function>, FunctionRef> &&
-             std::is_invocable_r_v<Result, Function&, Arguments...>) FunctionRef(Function&& function)
-        : function_(const_cast<void*>(static_cast<void const*>(std::addressof(function)))),
-          call_([](void* f, Arguments... arguments) -> Result {
-              return (*static_cast<std::remove_reference_t<Function>*>(f))(
+    template <FunctionObject<Result, Arguments...> Function>
+    FunctionRef(Function&& function)
+        : object_(const_cast<void*>(static_cast<void const*>(std::addressof(function)))),
+          call_([](void* object, Arguments... arguments) -> Result {
+              return (*static_cast<std::remove_reference_t<Function>*>(object))(
+                  std::forward<Arguments>(arguments)...);
+          }) {}
+    FunctionRef(Result (*function)(Arguments...))
+        : object_(reinterpret_cast<void*>(function)),
+          call_([](void* object, Arguments... arguments) -> Result {
+              return reinterpret_cast<Result (*)(Arguments...)>(object)(
                   std::forward<Arguments>(arguments)...);
           }) {}
 
     Result operator()(Arguments... arguments) const {
-        return call_(function_, std::forward<Arguments>(arguments)...);
+        return call_(object_, std::forward<Arguments>(arguments)...);
     }
 
 private:
-    void* function_;
+    void* object_;
     Result (*call_)(void*, Arguments...);
 };
 

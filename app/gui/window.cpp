@@ -4,10 +4,12 @@
 #include "app/gui/context_state.h"
 #include "app/gui/qt_events.h"
 #include "app/gui/renderer.h"
+#include "core/base/log.h"
 #include "core/base/result.h"
 
 #include <QClipboard>
 #include <QCloseEvent>
+#include <QDesktopServices>
 #include <QGuiApplication>
 #include <QIcon>
 #include <QInputMethod>
@@ -16,12 +18,15 @@
 #include <QScreen>
 #include <QStyleHints>
 #include <QTimer>
+#include <QUrl>
 #include <QWindow>
 #include <ctime>
 
 namespace AiSelkwin::gui {
 
 namespace {
+
+constexpr aiselkwin_core::log::Logger logger{"AiSelkwin::gui::window"};
 
 Seconds thread_time() {
     timespec time{};
@@ -308,6 +313,14 @@ void Window::Parts::carry_out(WindowRequest& request_) {
         [&](ResizeWindow wanted) { resize(whole(wanted.inner)); },
         [&](SetClipboard const& wanted) {
             QGuiApplication::clipboard()->setText(QString::fromStdString(wanted.text));
+        },
+        [&](OpenLink const& wanted) {
+            QUrl const address(QString::fromStdString(wanted.address), QUrl::StrictMode);
+            // Only web pages: the desktop would start a program for other kinds of address.
+            if (address.scheme() != QLatin1String("https") && address.scheme() != QLatin1String("http"))
+                logger.warn("not a web address: {}", wanted.address);
+            else if (!QDesktopServices::openUrl(address))
+                logger.warn("the desktop opens no browser for {}", wanted.address);
         },
         [&](TakePicture& wanted) {
             pictures_.push_back(std::move(wanted));

@@ -65,9 +65,10 @@ TEST(Painter, PutsAGroundUnderContentThatWasPaintedFirst) {
 
 TEST(Frames, ComeOnlyForAReason) {
     bool on = false;
+    float moved = 0;
     Bench bench([&](Ui& ui) {
         Response const send = ui.sense({0, 0, 100, 30}, "send", Senses::Button, {Role::Button, "Send"});
-        ui.context().animate(send.id, on, Seconds(0.1));
+        moved = ui.context().animate(send.id, on, Seconds(0.1));
         ui.tooltip(send, "Sends it");
     });
     EXPECT_FALSE(bench.frame().next);
@@ -80,7 +81,10 @@ TEST(Frames, ComeOnlyForAReason) {
     bench.frame();
     EXPECT_TRUE(bench.shows("Sends it"));
     on = true;
-    EXPECT_TRUE(bench.frame({}, Seconds(0.05)).next) << "an animation runs";
+    EXPECT_TRUE(bench.frame().next) << "an animation runs";
+    EXPECT_EQ(moved, 0) << "and begins now, not when the last frame was drawn";
+    bench.frame({}, Seconds(0.05));
+    EXPECT_NEAR(moved, 0.5, 0.01);
     EXPECT_FALSE(bench.frame().next);
 }
 
