@@ -6,6 +6,7 @@
 #include "core/player/pipe_run.h"
 #include "core/subtitles/formats.h"
 #include "core/subtitles/ops.h"
+#include "core/subtitles/transcript.h"
 
 #include <algorithm>
 #include <array>
@@ -62,6 +63,18 @@ std::optional<std::size_t> Tracks::find_file(std::filesystem::path const& path) 
     });
     if (found == subtitles.end()) return std::nullopt;
     return static_cast<std::size_t>(found - subtitles.begin());
+}
+
+std::optional<std::size_t> Tracks::find_or_add_file(std::filesystem::path const& path) {
+    if (!aiselkwin_core::subtitles::transcript::subtitle_kind(path)) return std::nullopt;
+    auto const found = std::ranges::find_if(subtitles, [&](SubtitleTrack const& track) {
+        auto const* const file = std::get_if<ExternalFile>(&track.source);
+        return file && path_parts::same(file->path, path);
+    });
+    auto const index = static_cast<std::size_t>(found - subtitles.begin());
+    if (found == subtitles.end())
+        subtitles.push_back({.label = path_parts::display(path.filename()), .source = ExternalFile{path}});
+    return index;
 }
 
 namespace tracks {

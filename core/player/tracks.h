@@ -62,6 +62,8 @@ struct Tracks {
     [[nodiscard]] std::optional<std::uint32_t> burnt_in() const; // the selected stream of pictures
     // The subtitle file that is named like this one or like this film, whatever their extensions.
     [[nodiscard]] std::optional<std::size_t> find_file(std::filesystem::path const& path) const;
+    // Where exactly this file is listed, after it was added when it was not; nothing for other kinds of files.
+    std::optional<std::size_t> find_or_add_file(std::filesystem::path const& path);
 };
 
 namespace tracks {
