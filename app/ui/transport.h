@@ -1,0 +1,82 @@
+#pragma once
+
+// The bar under the picture: buttons, the position between its two times, tracks and volume. It draws what it
+// is given and tells what the user wants; it never touches the player.
+
+#include "app/gui/ui.h"
+#include "app/ui/transport_command.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace AiSelkwin::ui {
+
+struct TimelineMark { // a moment, or a span with an end
+    aiselkwin_core::Duration start;
+    std::optional<aiselkwin_core::Duration> end{};
+};
+
+namespace transport {
+
+struct TransportSnapshot {
+    Duration position;
+    Duration duration; // zero: unknown
+    std::optional<Duration> in_marker{}, out_marker{};
+    bool playing = false;
+    std::uint8_t volume = 80;
+};
+
+struct TransportTracks {
+    std::vector<std::string> audio_labels{};
+    std::size_t current_audio = 0;
+    std::vector<std::string> subtitle_labels{};
+    std::optional<std::size_t> selected_subtitle{};
+};
+
+// From a press on the position until its release.
+struct PositionDrag {
+    gui::Point pressed_at;
+    std::optional<Duration> snapped; // to a mark, until the pointer leaves the place of the press
+    Duration target;
+    gui::Instant resting_since;
+    std::optional<Duration> sent;
+};
+
+struct TransportState {                         // what lasts between frames
+    std::vector<TimelineMark> timeline_marks{}; // by their starts
+    std::optional<PositionDrag> drag{};
+    std::optional<std::uint8_t> volume_drag{};
+    std::optional<std::uint8_t> volume_before_mute{};
+    std::optional<std::uint8_t> volume_to_store{}; // the user has settled on it
+
+    // Silence, or what was heard before it.
+    std::uint8_t toggle_mute(std::uint8_t volume);
+};
+
+struct SetVolume {
+    std::uint8_t percent = 0;
+};
+using TransportEvent = std::variant<TransportCommand, SetVolume>;
+
+// In as many rows as the width asks for.
+struct TransportLayout {
+    float volume_width = 90;
+    float height = 34;
+    float menu_width = 130;
+    bool audio_menu = false; // beside the others
+    bool subtitles_menu = false;
+    bool slider_own_row = false;
+    bool menus_own_row = false;
+};
+TransportLayout transport_geometry(float width, float time_width, std::size_t audio_tracks);
+float bar_height(gui::Context& context, float width, TransportSnapshot const& snapshot,
+                 TransportTracks const& tracks);
+
+std::vector<TransportEvent> show(gui::Ui& ui, TransportState& state, TransportSnapshot const& snapshot,
+                                 TransportTracks const& tracks);
+
+} // namespace transport
+} // namespace AiSelkwin::ui
