@@ -13,9 +13,9 @@
 #include "app/gui/ui.h"
 #include "app/ui/chips.h"
 #include "app/ui/ffmpeg_setup.h"
-#include "app/ui/transport_command.h"
-#include "core/base/channel.h"
-#include "core/player/sound_feed.h"
+#include "app/ui/player_opening.h"
+#include "app/ui/player_sound.h"
+#include "app/ui/transport.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -28,7 +28,7 @@
 namespace AiSelkwin::ui {
 
 struct LoadedVideo;
-struct TimelineMark;
+struct Markers;
 
 namespace open_status {
 struct Empty {};
@@ -70,6 +70,12 @@ public:
     void unload_video(std::optional<std::string> notice = {});
     [[nodiscard]] OpenStatus open_status() const;
     [[nodiscard]] LoadedVideo const* loaded() const; // app/ui/player_video.h
+    [[nodiscard]] std::optional<std::filesystem::path> video() const;
+    [[nodiscard]] std::optional<aiselkwin_core::Duration> position() const;
+    [[nodiscard]] bool has_markers() const;
+    [[nodiscard]] std::uint64_t pictures_shown() const {
+        return pictures_shown_;
+    } // since the program started
 
     // Carried out in the next frame, in order.
     void route_command(TransportCommand command);
@@ -81,9 +87,8 @@ public:
     void set_timeline_marks(std::filesystem::path const& video, std::vector<TimelineMark> marks);
     [[nodiscard]] std::vector<SuggestionChip> const& chips() const; // none without a video
 
-    using SoundAnswer = aiselkwin_core::Receiver<std::optional<aiselkwin_core::player::SoundLink>>;
-    void await_sound(SoundAnswer answer);
-    void set_volume(std::uint8_t percent);
+    void await_sound(PlayerSound::Answer answer) { sound_.await(std::move(answer)); }
+    void set_volume(std::uint8_t percent) { sound_.set_volume(percent); }
     void toggle_mute();
 
     // The whole card without its frame. Takes in what the workers have answered, too.
@@ -95,8 +100,44 @@ public:
     std::optional<std::filesystem::path> previous_video; // what was open before the last request
 
 private:
-    struct Parts;
-    std::unique_ptr<Parts> parts_;
+    using Path = std::filesystem::path;
+    struct SubtitleFile { // chosen before its video was there
+        Path video, file;
+    };
+
+    void close_video();
+    void poll_opening();
+    void load(OpenRequest request, opening::Opened opened);
+    std::optional<std::size_t> default_subtitle(Path const& video);
+    void take_in_answers(gui::Context& context);
+    void run_commands();
+    void run(TransportCommand const& command);
+    void set_marker(std::optional<aiselkwin_core::Duration> Markers::*which);
+    void markers_changed();
+    void play_on(gui::Context& context, gui::Rect panel);
+    void show_panel(gui::Ui& ui);
+    void show_picture(gui::Ui& ui);
+    void show_empty(gui::Ui& ui, std::string_view text, gui::Colour colour);
+    void show_preview_bar(gui::Ui& ui);
+    [[nodiscard]] transport::TransportSnapshot snapshot() const;
+    [[nodiscard]] transport::TransportTracks tracks() const;
+    void show_bar(gui::Ui& ui);
+
+    aiselkwin_core::Wake wake_;
+    std::optional<Path> markers_folder_;
+
+    std::optional<aiselkwin_core::Receiver<opening::Answer>> opening_;
+    std::optional<OpenRequest> requested_; // until its answer is there
+    std::optional<OpenRequest> waiting_;   // for ffmpeg
+    std::vector<SubtitleFile> remembered_subtitles_;
+    std::optional<std::string> notice_; // why there is no video to see
+    std::unique_ptr<LoadedVideo> loaded_;
+
+    std::vector<TransportCommand> commands_;
+    PlayerSound sound_;
+    transport::TransportState bar_;
+    std::uint64_t highest_generation_ = 0; // of the players so far
+    std::uint64_t pictures_shown_ = 0;
 };
 
 } // namespace AiSelkwin::ui

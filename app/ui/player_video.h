@@ -1,0 +1,42 @@
+#pragma once
+
+// Everything that belongs to the one video in the player, from its opening until another one takes its place.
+
+#include "app/ui/chips.h"
+#include "app/ui/player_playback.h"
+#include "app/ui/subtitle_loading.h"
+#include "core/ffmpeg/locate.h"
+#include "core/i18n.h"
+#include "core/player/tracks.h"
+
+namespace AiSelkwin::ui {
+
+struct Markers {
+    std::optional<aiselkwin_core::Duration> in, out; // in this order, when both are set
+    [[nodiscard]] bool any() const { return in || out; }
+};
+
+struct LoadedVideo {
+    aiselkwin_core::ffmpeg::probe::MediaInfo media;
+    aiselkwin_core::ffmpeg::locate::FfmpegLocation ffmpeg;
+    gui::Size shown_size; // of the picture, upright and with square points; empty for a sound
+    Playback playback;
+    aiselkwin_core::player::Tracks tracks;
+    SubtitleLoading subtitle_loading;
+    bool subtitle_failed = false; // until the next choice
+
+    Markers markers;
+    std::vector<std::string> companions; // names of the files that go with it
+    std::vector<SuggestionChip> chips;
+    aiselkwin_core::i18n::Lang chips_language{};
+
+    [[nodiscard]] bool has_picture() const { return playback.controller().media().has_picture; }
+    [[nodiscard]] aiselkwin_core::Duration duration() const { return media.duration; }
+    [[nodiscard]] aiselkwin_core::Duration position() const { return playback.controller().position(); }
+
+    void select_subtitle(std::optional<std::size_t> choice, aiselkwin_core::Wake const& wake);
+    void take_subtitles(); // once a frame
+    void suggest();        // the chips anew, in the language of the interface
+};
+
+} // namespace AiSelkwin::ui
