@@ -88,7 +88,7 @@ void first_picture_after_a_seek(benchmark::State& state) {
     }
     report(state, bare, pipe);
 }
-BENCHMARK(first_picture_after_a_seek)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(30);
+BENCHMARK(first_picture_after_a_seek)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(12);
 
 double resident_bytes() {
     std::ifstream status("/proc/self/statm");

@@ -43,6 +43,12 @@ struct AudioPipe::Shared {
 
 namespace {
 
+// However the pipe's thread ends: the player's clock would wait for its sound forever.
+struct Finish {
+    std::atomic<bool>& over;
+    ~Finish() { over = true; }
+};
+
 // The ring's only writer.
 class RingWriter {
 public:
@@ -102,6 +108,7 @@ std::expected<AudioPipe::Started, ThreadError> AudioPipe::start(AudioPipeRequest
                    .start = request.start};
     auto const thread = start_thread("audio-pipe", [request = std::move(request), ring = feed.ring,
                                                     shared = pipe.shared_, stop = pipe.stop_.get_token()] {
+        Finish const finish{shared->over};
         std::optional<std::uint64_t> silence;
         if (request.start.is_zero())
             silence = audio_pipe::probe_audio(request.ffmpeg, request.source, request.audio_stream,
@@ -122,7 +129,6 @@ std::expected<AudioPipe::Started, ThreadError> AudioPipe::start(AudioPipeRequest
         else
             failed = fmt::format("ffmpeg could not start: {}", child.error().text());
         if (failed) shared->failure.report(logger, "audio", std::move(*failed));
-        shared->over = true;
     });
     if (!thread) return std::unexpected(thread.error());
     return Started{.pipe = std::move(pipe), .feed = std::move(feed)};
