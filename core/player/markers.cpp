@@ -1,0 +1,109 @@
+#include "core/player/markers.h"
+
+#include "core/base/json.h"
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/chat/history_store.h"
+#include "core/media/timecode.h"
+#include "core/paths.h"
+
+#include <cerrno>
+#include <nlohmann/json.hpp>
+
+namespace aiselkwin_core::player::markers {
+
+namespace fs = std::filesystem;
+namespace history_store = chat::history_store;
+
+namespace {
+
+constexpr log::Logger logger{"aiselkwin_core::player::markers"};
+constexpr std::uintmax_t largest_file = 65536;
+constexpr std::uint64_t format_version = 1;
+
+struct MarkersFile {
+    std::uint64_t version = 0;
+    std::string video;
+    Markers markers;
+};
+
+std::expected<std::optional<Duration>, json::ParseError> marker(Json const& record, char const* key) {
+    auto const* const value = json::member(record, key);
+    if (!value || value->is_null()) return std::nullopt;
+    auto const milliseconds = json::as_unsigned(value);
+    if (!milliseconds) return std::unexpected(json::ParseError{fmt::format("{} is no time", key)});
+    return Duration::of_milliseconds(*milliseconds);
+}
+
+std::expected<MarkersFile, json::ParseError> parse(std::string_view text) {
+    auto const record = TRY(json::parse(text));
+    auto const version = json::as_unsigned(json::member(record, "version"));
+    if (!version) return std::unexpected(json::ParseError{"no version"});
+    auto video = json::as_text(json::member(record, "video"));
+    if (!video) return std::unexpected(json::ParseError{"no video"});
+    auto const start = TRY(marker(record, "start_ms"));
+    auto const end = TRY(marker(record, "end_ms"));
+    return MarkersFile{
+        .version = *version, .video = *std::move(video), .markers = {.start = start, .end = end}};
+}
+
+std::string shown(std::optional<Duration> time) {
+    return time ? media::timecode::format_hms_millis(*time) : "none";
+}
+
+OrderedJson stored(std::optional<Duration> time) {
+    return time ? OrderedJson(time->milliseconds()) : OrderedJson();
+}
+
+} // namespace
+
+std::optional<fs::path> markers_dir() {
+    auto const data = paths::data_folder();
+    return data ? std::optional(*data / "markers") : std::nullopt;
+}
+
+Markers read_markers_file(fs::path const& store, fs::path const& video) {
+    auto const key = history_store::video_key(video);
+    auto const path = history_store::file_name_for(store, key);
+    auto const shown_path = path_parts::display(path);
+    std::error_code error;
+    auto const size = fs::file_size(path, error);
+    if (error == std::errc::no_such_file_or_directory) return {};
+    if (!error && size > largest_file) {
+        logger.warn("markers too large ({} bytes), ignored: {}", size, shown_path);
+        return {};
+    }
+    auto const text = files::read_file(path);
+    if (!text) {
+        logger.warn("markers unreadable, ignored ({}): {}", text.error().text(), shown_path);
+        return {};
+    }
+    auto const file = parse(*text);
+    if (!file)
+        logger.warn("markers corrupt, ignored ({}): {}", file.error().detail, shown_path);
+    else if (file->version != format_version)
+        logger.warn("markers of format {} (expected {}), ignored: {}", file->version, format_version,
+                    shown_path);
+    else if (file->video != key)
+        logger.warn("markers of another video, ignored: {}", shown_path);
+    else {
+        logger.info("markers read: start {}, end {}", shown(file->markers.start), shown(file->markers.end));
+        return file->markers;
+    }
+    return {};
+}
+
+std::expected<void, files::IoError> write_markers_file(fs::path const& store, fs::path const& video,
+                                                       Markers const& markers) {
+    if (history_store::is_old_version_folder(store))
+        return std::unexpected(files::IoError(EACCES, "the old version's folder is never written"));
+    auto const key = history_store::video_key(video);
+    OrderedJson const record = {{"version", format_version},
+                                {"video", key},
+                                {"start_ms", stored(markers.start)},
+                                {"end_ms", stored(markers.end)}};
+    return files::write_atomic(history_store::file_name_for(store, key), json::to_text(record));
+}
+
+} // namespace aiselkwin_core::player::markers
