@@ -26,6 +26,12 @@ fs::path TemporaryFolder::file(fs::path const& name, std::string_view content) c
     return path;
 }
 
+fs::path TemporaryFolder::program(fs::path const& name, std::string_view script) const {
+    auto const path = file(name, "#!/bin/sh\n" + std::string(script) + "\n");
+    fs::permissions(path, fs::perms::owner_all);
+    return path;
+}
+
 std::string read_file(fs::path const& path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};

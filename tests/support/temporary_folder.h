@@ -17,6 +17,8 @@ public:
     [[nodiscard]] std::filesystem::path const& path() const { return path_; }
     // Writes a file, with the folders that it needs, and gives its path.
     std::filesystem::path file(std::filesystem::path const& name, std::string_view content = "") const;
+    // A program, in the place of one that the code starts: a shell script without its first line.
+    std::filesystem::path program(std::filesystem::path const& name, std::string_view script) const;
 
 private:
     std::filesystem::path path_;
