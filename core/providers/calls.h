@@ -3,7 +3,7 @@
 // Asking a provider for an answer. Each call blocks until the answer is complete and ends within milliseconds
 // when its token asks, with WasCancelled. Pieces of text reach the caller, on its own thread, as they arrive.
 //
-//   ActiveProvider const provider{.base_url = *address, .api_key = key, .entry = entry};
+//   auto const provider = TRY(active_provider(*entry, settings.ollama_base_url, key));
 //   auto const reply = send_streaming(client, provider, {.model = "gpt-4o", .messages = messages}, token,
 //   show);
 
@@ -32,6 +32,10 @@ struct ActiveProvider {
     std::optional<SecretText> api_key;
     ProviderEntry const* entry;
 };
+
+// `local_server` is the settings' address of the local model server. A refused one is a Network error.
+[[nodiscard]] std::expected<ActiveProvider, ProviderError>
+active_provider(ProviderEntry const& entry, std::string_view local_server, std::optional<SecretText> key);
 
 struct ProviderRequest {
     std::string model;

@@ -82,6 +82,8 @@ ProviderError error_from_client(net::client::ClientError error);
 // The same for a request that got no answer: a server of the user's own that was never reached is named.
 ProviderError error_from_send(net::client::ClientError error, ProviderEntry const& entry,
                               net::Url const& address);
+// The "code" of an error that was sent inside an answer: most providers put a status there.
+ProviderError error_for_code(nlohmann::json const* code);
 // The "error" member of an answer of the local server's own interface.
 ProviderError classify_error_answer(nlohmann::json const& error);
 

@@ -38,7 +38,8 @@ std::vector<ToolCall> finish_tool_calls(std::vector<PendingToolCall> calls);
 // The text that announces the pictures of a step, for formats in which they follow the tools' answers.
 std::optional<std::string> image_note(ToolStep const& step);
 
-// Whether the body of a refused request says that the model cannot call tools.
+// What the body of a refused request says: something about tools, or that the model cannot call them.
+bool speaks_of_tools(std::string_view body);
 bool is_tools_unsupported(std::string_view body);
 
 } // namespace aiselkwin_core::providers

@@ -1,0 +1,121 @@
+#include "core/providers/error.h"
+
+#include "core/base/json.h"
+#include "core/base/numbers.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/providers/catalog.h"
+#include "core/providers/dates.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <nlohmann/json.hpp>
+
+namespace aiselkwin_core::providers {
+
+using std::chrono::nanoseconds;
+using std::chrono::seconds;
+
+namespace {
+
+// The words of an error answer: the error itself, or its message; in lower case.
+std::string message_of(Json const& error) {
+    auto const text =
+        error.is_string() ? json::as_text(&error) : json::as_text(json::member(error, "message"));
+    return text::ascii_lower(text.value_or(""));
+}
+
+bool says_model_not_found(std::string_view body) {
+    auto const answer = json::parse(body, json::DuplicateKeys::LastWins);
+    auto const* const error = answer ? json::member(*answer, "error") : nullptr;
+    if (!error) return false;
+    if (json::as_text(json::member(error, "code")) == "model_not_found") return true;
+    auto const message = message_of(*error);
+    return message.contains("model") && message.contains("not found");
+}
+
+} // namespace
+
+std::string text_of(ProviderError const& error) {
+    return match(
+        error, [](KeyRefused const& e) { return fmt::format("the API key was refused (HTTP {})", e.status); },
+        [](NoApiKey const&) { return std::string("no API key is configured"); },
+        [](RateLimited const& e) {
+            if (!e.retry_after) return std::string("rate limited (HTTP 429)");
+            return fmt::format("rate limited (HTTP 429), retry in {} s",
+                               std::chrono::floor<seconds>(*e.retry_after).count());
+        },
+        [](ModelNotFound const&) { return std::string("model not found"); },
+        [](ProviderFailed const& e) { return fmt::format("the provider failed (HTTP {})", e.status); },
+        [](UnexpectedStatus const& e) { return fmt::format("unexpected HTTP status {}", e.status); },
+        [](Network const& e) { return net::client::text_of(e.error); },
+        [](WasCancelled const&) { return std::string("cancelled"); },
+        [](NotSent const& e) { return fmt::format("request not sent: {}", e.reason); },
+        [](Unreadable const& e) { return fmt::format("unreadable answer: {}", e.reason); },
+        [](ContentFiltered const& e) {
+            return fmt::format("the provider's content filters blocked the answer ({}); rephrase the request",
+                               e.reason);
+        },
+        [](LocalServerUnreachable const& e) {
+            return fmt::format("Ollama does not respond at {}: start it or check its address in the settings",
+                               e.origin);
+        },
+        [](ServerUnreachable const& e) {
+            return fmt::format("{} does not respond at {}: start it or check its address in the settings",
+                               e.name, e.origin);
+        });
+}
+
+ProviderError error_for_status(std::uint16_t status, std::string_view body,
+                               std::optional<nanoseconds> retry_after) {
+    if (status == 401 || status == 403) return KeyRefused{status};
+    if (status == 404) return ModelNotFound{};
+    if (status == 429) return RateLimited{retry_after};
+    if (status >= 500 && status <= 599) return ProviderFailed{status};
+    if (status == 400 && says_model_not_found(body)) return ModelNotFound{};
+    return UnexpectedStatus{status};
+}
+
+ProviderError error_from_client(net::client::ClientError error) {
+    if (auto const* const refused = std::get_if<net::client::Status>(&error))
+        return error_for_status(refused->code, "", std::nullopt);
+    if (auto const* const redirected = std::get_if<net::client::RedirectRefused>(&error))
+        return UnexpectedStatus{redirected->code};
+    return Network{std::move(error)};
+}
+
+ProviderError error_from_send(net::client::ClientError error, ProviderEntry const& entry,
+                              net::Url const& address) {
+    if (net::client::never_connected(error)) {
+        if (entry.wire == WireKind::Ollama) return LocalServerUnreachable{address.origin()};
+        if (entry.key == KeyNeed::NotNeeded) return ServerUnreachable{address.origin(), entry.name};
+    }
+    return error_from_client(std::move(error));
+}
+
+ProviderError error_for_code(Json const* code) {
+    auto const status = json::as_unsigned(code);
+    if (!status || *status < 400 || *status > 599) return ProviderFailed{500};
+    return error_for_status(static_cast<std::uint16_t>(*status), "", std::nullopt);
+}
+
+ProviderError classify_error_answer(Json const& error) {
+    auto const message = message_of(error);
+    if (message.contains("not found") || message.contains("does not exist")) return ModelNotFound{};
+    return ProviderFailed{500};
+}
+
+std::optional<nanoseconds> parse_retry_after(std::string_view value,
+                                             std::chrono::system_clock::time_point now) {
+    value = text::trim(value);
+    auto const number = value.starts_with('+') ? value.substr(1) : value;
+    if (auto const count = numbers::parse<std::uint64_t>(number)) {
+        constexpr auto longest = std::chrono::floor<seconds>(nanoseconds::max()).count();
+        return seconds(std::min<std::uint64_t>(*count, longest));
+    }
+    auto const date = parse_header_date(value);
+    if (!date) return std::nullopt;
+    return std::max<nanoseconds>(*date - now, nanoseconds(0));
+}
+
+} // namespace aiselkwin_core::providers
