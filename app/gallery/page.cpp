@@ -1,5 +1,6 @@
 #include "page.h"
 
+#include "app/ui/brand.h"
 #include "app/ui/drop_down.h"
 #include "app/ui/progress_bar.h"
 #include "app/ui/widgets.h"
@@ -31,7 +32,7 @@ void paint_centred(Ui const& ui, Rect rect, std::string_view text, Colour ink) {
     ui.painter().text({middle.x - shown.width() / 2, middle.y - shown.height() / 2}, shown, ink);
 }
 
-template <class Content> void card(Ui& column, std::string_view title, Content const& content) {
+void card(Ui& column, std::string_view title, gui::FunctionRef<void(Ui&)> content) {
     auto const ground = [&](Painter const& painter, Rect rect) {
         paint_card(painter, palette(column), rect);
     };
@@ -72,7 +73,7 @@ void in_every_state(Ui& column, std::string_view name, gui::Size size, Paint con
     column.context().set_cursor(gui::Cursor::Arrow); // nothing is really pointed at
 }
 
-constexpr auto draw_folder = [](Painter const& painter, Point at, Colour ink) {
+void draw_folder(Painter const& painter, Point at, Colour ink) {
     std::array<Point, 11> outline{{{-8, -4.5f},
                                    {-6.5f, -6},
                                    {-2.5f, -6},
@@ -87,7 +88,7 @@ constexpr auto draw_folder = [](Painter const& painter, Point at, Colour ink) {
     for (Point& corner : outline)
         corner = corner + at;
     painter.line(outline, 1.5f, ink);
-};
+}
 
 void show_states(Ui& ui) {
     Ui names = row(ui, "names", 16);
@@ -147,6 +148,7 @@ void show_controls(Ui& ui, Page& page) {
     dropdown_list(lists, "Long", 7, languages, 170);
     Ui disabled = lists.disabled();
     dropdown_list(disabled, "Disabled", 3, languages, 110);
+    ui::brand::show_brand(ui);
 }
 
 void show_progress(Ui& ui) {

@@ -1,7 +1,5 @@
 #include "app/ui/drop_down.h"
 
-#include "app/ui/widgets.h"
-
 #include <algorithm>
 
 namespace AiSelkwin::ui::widgets {
@@ -47,7 +45,7 @@ void paint_list(gui::Painter const& painter, ThemePalette const& palette, Rect l
     painter.stroke(list, corner, 1, palette.track_edge);
 }
 
-void paint_button(Ui const& ui, ThemePalette const& palette, Response const& button, std::string_view shown,
+void paint_choice(Ui const& ui, ThemePalette const& palette, Response const& button, std::string_view shown,
                   bool open) {
     constexpr float margin = 12, room_for_arrow = 28;
     gui::Painter const& painter = ui.painter();
@@ -124,7 +122,7 @@ std::optional<std::size_t> dropdown_list(Ui& ui, std::string_view label, std::si
         state = {!state.open, selected};
         ui.context().repaint();
     }
-    paint_button(ui, palette, button, shown, state.open);
+    paint_choice(ui, palette, button, shown, state.open);
     if (!state.open || !ui.painter().shows(rect)) {
         state.open = false;
         return {};
