@@ -43,6 +43,10 @@ foreach(module ui shell script platform)
   add_tests(app_${module} app/${module} app)
 endforeach()
 
+add_test(NAME scenarios COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh
+  ${CMAKE_SOURCE_DIR}/tests/app/scenarios.sh $<TARGET_FILE:AiSelkwin>)
+set_tests_properties(scenarios PROPERTIES TIMEOUT 300)
+
 file(GLOB bench_sources CONFIGURE_DEPENDS bench/*.cpp)
 add_custom_target(benchmarks)
 foreach(source IN LISTS bench_sources)

@@ -1,0 +1,36 @@
+#!/bin/bash
+# scenarios.sh <program>: the real window on a virtual display, with a real video and the sound going to a file. What
+# was shown and heard is looked at afterwards: the exit code alone would not tell a black picture from a film.
+program=$1
+folder=$(mktemp -d) || exit 1
+trap 'rm -rf "$folder"' EXIT
+cd "$folder" || exit 1
+export SDL_AUDIODRIVER=disk SDL_DISKAUDIOFILE=$folder/sound.raw LIBGL_ALWAYS_SOFTWARE=1 QT_QPA_PLATFORM=xcb
+
+fail() {
+    echo "FAILED: $1"
+    exit 1
+}
+run() { # <scenario> [video]: its picture is in $folder
+    echo "scenario $1"
+    timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" "$program" --script "$1" --screenshot-dir "$folder" ${2:+"$2"} ||
+        fail "the scenario $1 ended with code $?"
+}
+
+ffmpeg -v error -f lavfi -i testsrc2=size=640x360:rate=25:duration=20 -f lavfi -i sine=frequency=440:duration=20 \
+    -c:v libx264 -preset ultrafast -pix_fmt yuv420p -c:a aac film.mp4 || fail "no test film"
+printf '1\n00:00:00,000 --> 00:00:20,000\nGood evening.\n' >film.srt
+
+run smoke
+run video-open film.mp4
+run playing film.mp4
+run subtitles film.mp4
+
+cmp -s 02-video-open.png 03-playing.png && fail "the picture does not move"
+cmp -s 03-playing.png 04-subtitles.png && fail "no subtitle was drawn"
+python3 - sound.raw <<'PYTHON' || fail "no sound was heard"
+import array, sys
+samples = array.array("f", open(sys.argv[1], "rb").read()[: 48000 * 8 * 10])
+sys.exit(0 if max(map(abs, samples), default=0) > 0.01 else 1)
+PYTHON
+echo "4 passed, 0 failed"
