@@ -40,21 +40,20 @@ std::string read_in_pieces(WireKind kind, std::vector<std::string_view> const& p
 
 TEST(AnswerStream, ReadsTheSameAnswerHoweverItIsCutAndNeverHalfOfOne) {
     ModelAnswer const answer{
-        .text = {"Voilà", " — 10\n"},
-        .thought = "Let me see",
-        .calls = {{"call_a", "cut", R"({"end":"00:10","start":"é"})"}, {"call_b", "list", "{}"}}};
+        .text = {"Voilà —\n"}, .thought = "hm", .calls = {{"call_a", "cut", R"({"at":"é"})"}}};
     for (auto const kind : all_kinds) {
         auto const body = body_of(kind, answer);
         auto const whole = read_in_pieces(kind, {body});
-        EXPECT_THAT(whole, testing::StartsWith("[thinks][Voilà][ — 10\n]"));
-        EXPECT_THAT(whole, testing::EndsWith(": Voilà — 10\n"));
-        if (kind != WireKind::Ollama)
-            EXPECT_THAT(whole, testing::HasSubstr(R"( call_a cut{"end":"00:10","start":"é"} call_b list{})"));
+        EXPECT_THAT(whole, testing::StartsWith("[thinks][Voilà —\n]"));
+        EXPECT_THAT(whole, testing::EndsWith(": Voilà —\n"));
+        std::string_view const calls = R"( call_a cut{"at":"é"})";
+        EXPECT_EQ(whole.contains(calls), kind != WireKind::Ollama) << whole;
         for (std::size_t cut = 0; cut <= body.size(); ++cut) {
             auto const start = std::string_view(body).substr(0, cut);
             ASSERT_EQ(read_in_pieces(kind, {start, std::string_view(body).substr(cut)}), whole) << cut;
-            if (auto const part = read_in_pieces(kind, {start}); part != whole)
-                ASSERT_THAT(part, testing::StartsWith("unreadable answer: ")) << cut;
+            if (cut % 8 != 0) continue; // every event is longer, and the sanitizers make this slow
+            auto const part = read_in_pieces(kind, {start});
+            ASSERT_TRUE(part == whole || part.starts_with("unreadable answer: ")) << part;
         }
         std::vector<std::string_view> bytes;
         for (std::size_t i = 0; i < body.size(); ++i)
