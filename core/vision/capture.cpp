@@ -1,0 +1,150 @@
+#include "core/vision/capture.h"
+
+#include "core/base/channel.h"
+#include "core/base/numbers.h"
+#include "core/base/result.h"
+#include "core/base/thread.h"
+
+#include <algorithm>
+#include <array>
+#include <fmt/format.h>
+#include <vector>
+
+namespace aiselkwin_core::vision::capture {
+
+namespace {
+
+constexpr std::size_t largest_capture = 20 << 20;
+constexpr std::chrono::seconds time_limit(30);
+constexpr std::size_t most_pictures = 16; // on a contact sheet
+constexpr std::uint32_t sheet_picture_width = 320;
+
+using Arguments = std::vector<std::string>;
+
+void append(Arguments& arguments, std::initializer_list<std::string> more) {
+    arguments.insert(arguments.end(), more);
+}
+
+Arguments leading_arguments() {
+    return {"-hide_banner", "-nostdin", "-loglevel", "error"};
+}
+
+void append_input(Arguments& arguments, std::filesystem::path const& media, Duration position) {
+    append(arguments, {"-ss", numbers::fixed(position.seconds(), 3), "-i", media.native()});
+}
+
+void append_output(Arguments& arguments, Encoding encoding) {
+    if (encoding == Encoding::Jpeg)
+        append(arguments, {"-c:v", "mjpeg", "-q:v", "4", "-pix_fmt", "yuvj420p"});
+    else
+        append(arguments, {"-c:v", "png"});
+    append(arguments, {"-f", "image2pipe", "pipe:1"});
+}
+
+std::string sheet_graph(std::size_t count, std::size_t columns) {
+    std::string graph, labels;
+    for (std::size_t i = 0; i < count; ++i) {
+        graph +=
+            fmt::format("[{}:V:0]trim=end_frame=1,scale={}:-2,setsar=1[t{}];", i, sheet_picture_width, i);
+        labels += fmt::format("[t{}]", i);
+    }
+    return fmt::format("{}{}concat=n={}:v=1:a=0,tile={}x{}[out]", graph, labels, count, columns,
+                       (count + columns - 1) / columns);
+}
+
+using ReadResult = std::expected<std::string, process::SystemError>;
+
+// Up to the end, or until it is more than a capture may hold.
+ReadResult read_picture(platform::Descriptor const& from) {
+    std::string data;
+    std::array<std::byte, 65536> piece;
+    while (data.size() <= largest_capture) {
+        auto const count = TRY(platform::read_some(from, piece));
+        if (count == 0) break;
+        data.append(reinterpret_cast<char const*>(piece.data()), count);
+    }
+    return data;
+}
+
+// Throws Cancelled when the token asks.
+std::expected<ImageAttachment, CaptureError> run(std::filesystem::path const& ffmpeg, Arguments arguments,
+                                                 Encoding encoding, CancelToken const& cancel) {
+    auto const deadline = std::chrono::steady_clock::now() + time_limit;
+    auto child = process::spawn_child({.program = ffmpeg,
+                                       .arguments = std::move(arguments),
+                                       .output = process::Stream::Pipe,
+                                       .error = process::Stream::Null});
+    if (!child) return std::unexpected(SpawnFailed{child.error()});
+    auto [sender, picture] = channel<ReadResult>();
+    auto const reader = start_thread("slk-frame-read",
+                                     [sender = std::move(sender), pipe = std::move(child->output)]() mutable {
+                                         auto data = read_picture(pipe);
+                                         pipe.close(); // ffmpeg need not write what nobody reads
+                                         sender.send(std::move(data));
+                                     });
+    if (!reader) return std::unexpected(ReadFailed{reader.error().detail});
+    auto data = picture.receive_until(deadline, cancel);
+    if (!data && data.error() == Nothing::Yet) return std::unexpected(TimedOut{});
+    if (!data) return std::unexpected(ReadFailed{"the reader ended without an answer"});
+    if (!*data) return std::unexpected(ReadFailed{data->error().text()});
+    if ((*data)->size() > largest_capture) return std::unexpected(TooLarge{});
+    auto const ending = child->wait_until(deadline, cancel);
+    if (!ending) return std::unexpected(TimedOut{});
+    std::string_view const expected = encoding == Encoding::Jpeg ? "image/jpeg" : "image/png";
+    if (!ending->success() || sniff_image_mime(**data) != expected) return std::unexpected(NoFrame{});
+    return ImageAttachment{.media_type = std::string(expected), .data = **std::move(data)};
+}
+
+std::expected<ImageAttachment, CaptureError> capture_frame(std::filesystem::path const& ffmpeg,
+                                                           Arguments arguments, Encoding encoding,
+                                                           CancelToken const& cancel) {
+    try {
+        return run(ffmpeg, std::move(arguments), encoding, cancel);
+    } catch (Cancelled const&) {
+        return std::unexpected(WasCancelled{});
+    }
+}
+
+} // namespace
+
+std::string capture_error_text(CaptureError const& error) {
+    return match(
+        error, [](SpawnFailed const& e) { return fmt::format("could not start ffmpeg: {}", e.error.text()); },
+        [](TimedOut) {
+            return fmt::format("ffmpeg did not capture the frame within {}s", time_limit.count());
+        },
+        [](NoFrame) { return std::string("ffmpeg wrote no frame at this position"); },
+        [](TooLarge) { return fmt::format("the frame is larger than {} bytes", largest_capture); },
+        [](ReadFailed const& e) { return fmt::format("the frame could not be read: {}", e.detail); },
+        [](WasCancelled) { return std::string("the capture was cancelled"); });
+}
+
+std::expected<ImageAttachment, CaptureError> capture_args(std::filesystem::path const& ffmpeg,
+                                                          std::filesystem::path const& media,
+                                                          Duration position, std::uint32_t largest_width,
+                                                          Encoding encoding, CancelToken const& cancel) {
+    auto arguments = leading_arguments();
+    append_input(arguments, media, position);
+    append(arguments, {"-map", "0:V:0", "-frames:v", "1", "-an", "-sn", "-vf",
+                       fmt::format("scale='min({},iw)':-2", largest_width)});
+    append_output(arguments, encoding);
+    return capture_frame(ffmpeg, std::move(arguments), encoding, cancel);
+}
+
+std::expected<ImageAttachment, CaptureError> contact_sheet(std::filesystem::path const& ffmpeg,
+                                                           std::filesystem::path const& media,
+                                                           std::span<Duration const> positions,
+                                                           std::uint32_t columns, CancelToken const& cancel) {
+    if (positions.empty()) return std::unexpected(NoFrame{});
+    positions = positions.first(std::min(positions.size(), most_pictures));
+    auto arguments = leading_arguments();
+    for (auto const position : positions)
+        append_input(arguments, media, position);
+    auto const used_columns = std::clamp<std::size_t>(columns, 1, positions.size());
+    append(arguments, {"-filter_complex", sheet_graph(positions.size(), used_columns), "-map", "[out]",
+                       "-frames:v", "1"});
+    append_output(arguments, Encoding::Jpeg);
+    return capture_frame(ffmpeg, std::move(arguments), Encoding::Jpeg, cancel);
+}
+
+} // namespace aiselkwin_core::vision::capture

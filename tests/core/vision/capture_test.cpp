@@ -1,0 +1,110 @@
+#include "core/vision/capture.h"
+#include "tests/support/media.h"
+#include "tests/support/temporary_folder.h"
+
+#include <gmock/gmock.h>
+
+namespace aiselkwin_core::vision::capture {
+namespace {
+
+namespace fs = std::filesystem;
+using aiselkwin_tests::small_film;
+using aiselkwin_tests::TemporaryFolder;
+
+// "320,180", as ffprobe reads the encoded picture back.
+std::string size_of(ImageAttachment const& picture) {
+    TemporaryFolder const folder;
+    auto const file = folder.file("picture", picture.data);
+    auto const run = process::run_program(
+        "ffprobe", {"-v", "error", "-show_entries", "stream=width,height", "-of", "csv=p=0", file.native()},
+        std::chrono::minutes(1));
+    return run ? run->stdout_text : text_of(run.error());
+}
+
+TEST(Capture, TakesOneFrame) {
+    auto const large = capture_args("ffmpeg", small_film(), milliseconds(1500), 1280, Encoding::Png);
+    ASSERT_TRUE(large) << capture_error_text(large.error());
+    EXPECT_EQ(large->media_type, "image/png");
+    EXPECT_EQ(size_of(*large), "320,180\n");
+    auto const small = capture_args("ffmpeg", small_film(), {}, 101, Encoding::Jpeg);
+    ASSERT_TRUE(small) << capture_error_text(small.error());
+    EXPECT_EQ(small->media_type, "image/jpeg");
+    EXPECT_EQ(size_of(*small), "101,56\n");
+    EXPECT_NE(capture_args("ffmpeg", small_film(), seconds(1), 1280, Encoding::Png)->data, large->data);
+
+    auto const late = capture_args("ffmpeg", small_film(), seconds(60), 1280, Encoding::Png);
+    ASSERT_FALSE(late);
+    EXPECT_EQ(capture_error_text(late.error()), "ffmpeg wrote no frame at this position");
+}
+
+TEST(Capture, LaysOutAContactSheet) {
+    struct {
+        std::size_t positions;
+        std::uint32_t columns;
+        char const* size;
+    } const cases[] = {{20, 5, "1600,720\n"}, {3, 0, "320,540\n"}, {3, 8, "960,180\n"}};
+    for (auto const& c : cases) {
+        std::vector<Duration> const positions(c.positions, milliseconds(500));
+        auto const sheet = contact_sheet("ffmpeg", small_film(), positions, c.columns);
+        ASSERT_TRUE(sheet) << capture_error_text(sheet.error());
+        EXPECT_EQ(size_of(*sheet), c.size);
+    }
+    EXPECT_TRUE(std::holds_alternative<NoFrame>(contact_sheet("/none", small_film(), {}, 5).error()));
+}
+
+TEST(Capture, TellsWhyThereIsNoPicture) {
+    TemporaryFolder const folder;
+    struct {
+        char const* ffmpeg;
+        char const* text;
+    } const cases[] = {
+        {"exit 0", "ffmpeg wrote no frame at this position"},
+        {"printf '\\377\\330\\377'", "ffmpeg wrote no frame at this position"}, // not what was asked for
+        {"cat /dev/zero", "the frame is larger than 20971520 bytes"},
+    };
+    for (auto const& c : cases) {
+        auto const picture =
+            capture_args(folder.program("ffmpeg", c.ffmpeg), "film.mp4", {}, 768, Encoding::Png);
+        ASSERT_FALSE(picture) << c.ffmpeg;
+        EXPECT_EQ(capture_error_text(picture.error()), c.text) << c.ffmpeg;
+    }
+    EXPECT_EQ(capture_error_text(capture_args("/none", "film.mp4", {}, 768, Encoding::Png).error()),
+              "could not start ffmpeg: No such file or directory");
+    CancelFlag unwanted;
+    unwanted.request_stop();
+    EXPECT_EQ(capture_error_text(capture_args(folder.program("ffmpeg", "exec sleep 60"), "film.mp4", {}, 768,
+                                              Encoding::Png, unwanted.get_token())
+                                     .error()),
+              "the capture was cancelled");
+}
+
+TEST(Attachment, IsWhatItsContentSays) {
+    TemporaryFolder const folder;
+    std::string const png = "\x89PNG\r\n\x1a\n and the rest";
+    fs::create_directory(folder.path() / "folder.png");
+    fs::create_symlink("photo.JPG", folder.path() / "link.png");
+    fs::resize_file(folder.file("large.png"), 10'485'761);
+    fs::resize_file(folder.file("fits.png", png), 10'485'760);
+    struct {
+        fs::path path;
+        char const* answer;
+    } const cases[] = {
+        {folder.file("photo.JPG", png), "image/png"},
+        {folder.file("photo.jpeg", "\xff\xd8\xff"), "image/jpeg"},
+        {folder.file("photo.webp", "RIFF1234WEBP"), "image/webp"},
+        {folder.path() / "fits.png", "image/png"},
+        {folder.path() / "large.png", "too large (10485761 bytes, at most 10485760)"},
+        {folder.file("photo.gif", png), "not a png, jpg, jpeg or webp file"},
+        {folder.file("note.webp", "RIFF"), "its content is not a png, jpeg or webp image"},
+        {folder.path() / "folder.png", "not a file"},
+        {folder.path() / "link.png", "not a file"},
+        {folder.path() / "none.png", "not a file"},
+    };
+    for (auto const& c : cases) {
+        auto const picture = load_attachment(c.path);
+        EXPECT_EQ(picture ? picture->media_type : attachment_error_text(picture.error()), c.answer) << c.path;
+    }
+}
+
+} // namespace
+} // namespace aiselkwin_core::vision::capture
