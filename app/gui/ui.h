@@ -69,7 +69,8 @@ public:
     Ui(Context& context, Id id, Rect rect, Painter painter, int layer);
 
     [[nodiscard]] Context& context() const { return *context_; }
-    [[nodiscard]] Painter const& painter() const { return painter_; }
+    [[nodiscard]] Painter const& painter() const& { return painter_; }
+    [[nodiscard]] Painter painter() && { return painter_; } // outlives an area that was made only for it
     [[nodiscard]] Rect rect() const { return rect_; }
     [[nodiscard]] bool enabled() const { return enabled_; }
     [[nodiscard]] Id id() const { return id_; }

@@ -8,7 +8,7 @@
 #include "core/base/thread.h"
 #include "core/i18n.h"
 #include "core/media/extensions.h"
-#include "core/paths.h"
+#include "core/player/markers.h"
 
 namespace AiSelkwin::shell {
 
@@ -25,11 +25,6 @@ constexpr auto between_stored_positions = std::chrono::seconds(20);
 
 bool is_ordinary_run(command_line::RunWindow const& wanted) {
     return !wanted.script && !wanted.exit_after_first_frame && !Performance(performance_mode(), {}).on();
-}
-
-std::optional<fs::path> markers_folder() {
-    auto const folder = core::paths::data_folder();
-    return folder ? std::optional(*folder / "markers") : std::nullopt;
 }
 
 bool is_playable(fs::path const& path) {
@@ -49,7 +44,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
          core::Receiver<InstanceCommand> requests, std::chrono::steady_clock::time_point started)
     : context_(context), wake_(context.wake()), settings_(std::move(bundle.settings)),
       tell_unusable_settings_(bundle.unusable_at_start), theme_(wanted.theme),
-      player_(wake_, markers_folder()),
+      player_(wake_, core::player::markers::markers_dir()),
       window_({settings_.window_size, settings_.window_position, settings_.window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
       video_from_command_line_(wanted.video), instance_requests_(std::move(requests)),

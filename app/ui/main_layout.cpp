@@ -32,7 +32,7 @@ MainLayout main_layout(gui::Rect window, CardSizes const& wanted) {
 
     MainLayout layout;
     layout.title = {inner.left, inner.top, inner.right, title_bottom};
-    layout.footer = {inner.left, footer_top, inner.right, inner.bottom};
+    layout.footer = {inner.left, footer_top, inner.right, std::max(inner.bottom, footer_top)};
 
     float right = inner.right; // of the column that holds the player
     if (wanted.chat_width) {
