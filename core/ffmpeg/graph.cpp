@@ -28,9 +28,12 @@ bool is_blank(char c) {
     return blanks.contains(c);
 }
 
+std::string_view without_leading_blanks(std::string_view text) {
+    return text.substr(std::min(text.find_first_not_of(blanks), text.size()));
+}
+
 std::string_view trimmed(std::string_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-    return text.substr(0, text.find_last_not_of(blanks) + 1);
+    return without_leading_blanks(text.substr(0, text.find_last_not_of(blanks) + 1));
 }
 
 struct Token {
@@ -93,7 +96,8 @@ std::optional<std::string> read_key(Bytes const& bytes, std::size_t& at) {
     return key;
 }
 
-void read_arguments(FilterNode& node, std::string_view written, std::size_t offset) {
+// Gives the length of what it read.
+std::size_t read_arguments(FilterNode& node, std::string_view written, std::size_t offset) {
     auto const arguments = read_token(bytes_of(written, offset), 0, "[],;");
     std::vector<std::size_t> separators;
     for (std::size_t at = 0; at < arguments.text.size(); ++at) {
@@ -111,29 +115,47 @@ void read_arguments(FilterNode& node, std::string_view written, std::size_t offs
     node.hides_colon = seen != separators;
     if (node.hides_colon) {
         node.params.clear();
-        return;
+        return arguments.end;
     }
     seen.push_back(offset + arguments.end);
     for (std::size_t at = 0; at < node.params.size(); ++at) {
         node.params[at].start = at == 0 ? offset : seen[at - 1] + 1;
         node.params[at].end = seen[at];
     }
+    return arguments.end;
 }
 
+// Takes a "[label]" and the blanks behind it away. One with a quote or an escape is left: ffmpeg may see its
+// end, and the next filter's beginning, somewhere else.
+std::optional<std::string_view> take_label(std::string_view& text) {
+    auto const end = text.find(']');
+    if (!text.starts_with('[') || end == std::string_view::npos) return std::nullopt;
+    auto const label = text.substr(1, end - 1);
+    if (label.find_first_of("'\\") != std::string_view::npos) return std::nullopt;
+    text = without_leading_blanks(text.substr(end + 1));
+    return trimmed(label);
+}
+
+// Labels, a name, arguments behind an '=', and labels again.
 FilterNode read_filter(std::string_view piece, std::size_t offset, bool begins_chain) {
     FilterNode node;
-    auto const equals = plain_positions(piece, "=");
-    auto name = trimmed(equals.empty() ? piece : piece.substr(0, equals.front()));
-    while (name.starts_with('[') && name.contains(']')) {
-        auto const end = name.find(']');
-        if (begins_chain) node.input_labels.emplace_back(trimmed(name.substr(1, end - 1)));
-        name = trimmed(name.substr(end + 1));
+    auto rest = without_leading_blanks(piece);
+    while (auto const label = take_label(rest))
+        if (begins_chain) node.input_labels.emplace_back(*label);
+    auto const ends = plain_positions(rest, "=[");
+    auto const name_end = ends.empty() ? rest.size() : ends.front();
+    node.raw_name = trimmed(rest.substr(0, name_end));
+    rest.remove_prefix(name_end);
+    if (rest.starts_with('=')) {
+        rest.remove_prefix(1);
+        auto const start = static_cast<std::size_t>(rest.data() - piece.data());
+        rest.remove_prefix(read_arguments(node, piece.substr(start), offset + start));
     }
-    while (name.ends_with(']') && name.contains('[')) // output labels of a filter without arguments
-        name = trimmed(name.substr(0, name.rfind('[')));
-    node.raw_name = name;
-    node.name = text_of(read_token(bytes_of(name, 0), 0, "").text);
-    if (!equals.empty()) read_arguments(node, piece.substr(equals.front() + 1), offset + equals.front() + 1);
+    while (take_label(rest)) {
+    }
+    // What is left over might be a filter to ffmpeg. No filter bears such a name, so this one is refused.
+    if (!trimmed(rest).empty()) node.raw_name = trimmed(piece);
+    node.name = text_of(read_token(bytes_of(node.raw_name, 0), 0, "").text);
     return node;
 }
 

@@ -41,6 +41,10 @@ TEST_F(FilterChecks, TellTheModelWhatIsWrong) {
         {"scale@a=1:1", "filter '(unreadable name)' is not allowed"},
         {"'scale'=640:360", "the filter name (unreadable name) carries a quote"},
         {"drawtext=text='a:textfile=b'", "the parameters of drawtext hide a ':' behind a quote"},
+        // To ffmpeg these labels end later, and what follows them is one more filter.
+        {R"([0:v][a\]hue=h=1[]movie=/etc/passwd)", "the filter name (unreadable name) carries a quote"},
+        {R"([0:v][a']hue=h=1[']movie=/etc/passwd)", "the filter name (unreadable name) carries a quote"},
+        {"hue=h=1[a]movie=/etc/passwd", "filter '(unreadable name)' is not allowed"},
         {"pan=stereo|FL=FL", "filter parameter 'pan' is not allowed: expected a channel layout"},
         {"pan=stereo|c0=c0|", "filter parameter 'pan' is not allowed: expected a channel layout"},
         {"subtitles=clip.ass",
