@@ -108,14 +108,16 @@ inline std::string talk_of_ffmpeg(std::vector<std::string> const& arguments) {
 inline std::vector<OptionReading> read_options_as_ffmpeg(std::vector<std::string> const& arguments) {
     auto const log = talk_of_ffmpeg(arguments);
     std::vector<OptionReading> readings;
-    constexpr std::string_view start = "Reading option '", middle = "' ... matched as ",
+    constexpr std::string_view start = "Reading option '", name_end = "' ...", matched = " matched as ",
                                value_start = " with argument ";
     for (std::size_t at = log.find(start); at != std::string::npos; at = log.find(start, at + 1)) {
-        auto const line = std::string_view(log).substr(at, log.find('\n', at) - at);
-        auto const name_end = line.find(middle);
-        if (name_end == std::string_view::npos) continue;
-        OptionReading reading{std::string(line.substr(start.size(), name_end - start.size())), ""};
-        if (auto const value = line.find(value_start, name_end); value != std::string_view::npos) {
+        auto const name = at + start.size();
+        auto const end = log.find(name_end, name);
+        auto const match = log.find(matched, end); // other messages may come between them
+        if (match == std::string::npos) continue;
+        OptionReading reading{log.substr(name, end - name), ""};
+        auto const line = std::string_view(log).substr(match, log.find('\n', match) - match);
+        if (auto const value = line.find(value_start); value != std::string_view::npos) {
             auto text = line.substr(value + value_start.size());
             if (text.starts_with('\'')) text = text.substr(1, text.size() - 3); // 'x'.
             reading.value = text;
