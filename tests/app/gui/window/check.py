@@ -126,6 +126,7 @@ class Reader:
 
 def check(sample):
     subprocess.run(["xkbcomp", "-w0", "-", os.environ["DISPLAY"]], input=KEYBOARD, text=True, check=True)
+    reader = Reader()  # before the program, which asks only once who listens
     program = start(sample, stdout=subprocess.PIPE, stderr=subprocess.PIPE)
     says, frames = Lines(program.stdout), Lines(program.stderr)
     says.wait_for("^active$")
@@ -155,7 +156,6 @@ def check(sample):
     click(70, 237)
     says.wait_for("^picture 400x300 ffffff ff0000 ff800a$")
 
-    reader = Reader()
     reader.find("push button, Send")
     use("key", "Tab", "Tab", "Tab")
 
