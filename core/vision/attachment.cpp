@@ -1,6 +1,8 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/i18n.h"
+#include "core/providers/vision.h"
 #include "core/vision/capture.h"
 
 #include <algorithm>
@@ -60,6 +62,14 @@ std::expected<ImageAttachment, AttachmentError> load_attachment(std::filesystem:
     auto const media_type = sniff_image_mime(data);
     if (!media_type) return std::unexpected(NotAnImage{});
     return ImageAttachment{.media_type = std::string(*media_type), .data = std::move(data)};
+}
+
+std::optional<std::string> vision_notice(std::string_view provider_id, std::string_view model,
+                                         std::span<ImageAttachment const> images) {
+    using namespace providers::catalog;
+    if (images.empty() || model_supports_vision(provider_id, model) == VisionSupport::Yes)
+        return std::nullopt;
+    return i18n::tr_args("Chat.VisionNotSupported", {model});
 }
 
 std::optional<std::string_view> sniff_image_mime(std::string_view data) {

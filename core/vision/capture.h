@@ -6,6 +6,7 @@
 #include "core/base/cancel.h"
 #include "core/base/duration.h"
 #include "core/process.h"
+#include "core/providers/message.h"
 
 #include <cstdint>
 #include <expected>
@@ -16,17 +17,9 @@
 #include <string_view>
 #include <variant>
 
-namespace aiselkwin_core::vision {
-
-// One picture of a chat message, encoded.
-struct ImageAttachment {
-    std::string media_type; // "image/png", "image/jpeg" or "image/webp"
-    std::string data;       // the file's bytes
-};
-
-} // namespace aiselkwin_core::vision
-
 namespace aiselkwin_core::vision::capture {
+
+using ImageAttachment = providers::ChatImage; // a PNG, JPEG or WebP picture
 
 struct SpawnFailed {
     process::SystemError error;
@@ -69,6 +62,11 @@ bool has_image_extension(std::filesystem::path const& path); // one that load_at
 // The type is read from the content, whatever the name says.
 [[nodiscard]] std::expected<ImageAttachment, AttachmentError>
 load_attachment(std::filesystem::path const& path);
+
+// What the user is told when the model may be unable to look at the message's pictures, which are sent all
+// the same.
+std::optional<std::string> vision_notice(std::string_view provider_id, std::string_view model,
+                                         std::span<ImageAttachment const> images);
 
 std::optional<std::string_view> sniff_image_mime(std::string_view data);
 

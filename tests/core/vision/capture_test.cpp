@@ -106,5 +106,14 @@ TEST(Attachment, IsWhatItsContentSays) {
     }
 }
 
+TEST(Attachment, ComesWithAWarningUnlessTheModelSees) {
+    std::vector<ImageAttachment> const images(1);
+    auto const notice = vision_notice("ollama", "llama3.1", images);
+    ASSERT_TRUE(notice);
+    EXPECT_THAT(*notice, testing::HasSubstr("\"llama3.1\" likely does not support image analysis"));
+    EXPECT_EQ(vision_notice("ollama", "llava:13b", images), std::nullopt);
+    EXPECT_EQ(vision_notice("ollama", "llama3.1", {}), std::nullopt);
+}
+
 } // namespace
 } // namespace aiselkwin_core::vision::capture
