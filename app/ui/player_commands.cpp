@@ -65,9 +65,9 @@ void PlayerView::run(TransportCommand const& command) {
             playback.choose_audio(video.tracks.audio[choice.index].stream);
         },
         [&](Subtitle const& choice) { video.select_subtitle(choice.index, wake_); }, [](LoadSubtitle) {},
-        [&](MarkIn) { set_marker(&Markers::in); }, [&](MarkOut) { set_marker(&Markers::out); },
+        [&](MarkIn) { set_marker(&Markers::start); }, [&](MarkOut) { set_marker(&Markers::end); },
         [&](ClearMarkers) {
-            if (previewing || !video.markers.any()) return;
+            if (previewing || video.markers == Markers{}) return;
             video.markers = {};
             markers_changed();
         });
@@ -76,10 +76,10 @@ void PlayerView::run(TransportCommand const& command) {
 void PlayerView::set_marker(std::optional<Duration> Markers::*which) {
     if (previewing) return;
     auto const position = loaded_->position();
-    auto const name = which == &Markers::in ? "In" : "Out";
+    auto const name = which == &Markers::start ? "In" : "Out";
     auto markers = loaded_->markers;
     markers.*which = position;
-    if (markers.in && markers.out && *markers.in >= *markers.out) {
+    if (markers.start && markers.end && *markers.start >= *markers.end) {
         logger.info("marker {} refused at {}s: EndBeforeStart", name, position.seconds());
         requests.marker_notice = std::string(i18n::tr("Markers.EndBeforeStart"));
         return;
@@ -91,6 +91,10 @@ void PlayerView::set_marker(std::optional<Duration> Markers::*which) {
 
 void PlayerView::markers_changed() {
     loaded_->suggest();
+    if (!markers_folder_) return;
+    auto const written =
+        player::markers::write_markers_file(*markers_folder_, loaded_->media.path, loaded_->markers);
+    if (!written) logger.warn("markers not written: {}", written.error().text());
 }
 
 } // namespace AiSelkwin::ui

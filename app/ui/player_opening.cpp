@@ -3,6 +3,8 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/i18n.h"
+#include "core/player/tracks.h"
+#include "core/subtitles/transcript.h"
 
 namespace AiSelkwin::ui::opening {
 
@@ -11,6 +13,20 @@ using namespace aiselkwin_core;
 namespace {
 
 constexpr log::Logger logger{"AiSelkwin::ui::player_view"};
+
+void look_around(std::filesystem::path const& video, Opened& opened) {
+    auto const folder = path_parts::parent(video);
+    if (!folder) return;
+    auto const names = media::extensions::list_media(*folder);
+    if (!names) {
+        logger.info("the video's folder cannot be listed ({})", names.error().text());
+        return;
+    }
+    opened.beside = media::extensions::classify(path_parts::display(video.filename()), *names);
+    for (auto const& name : opened.beside.included)
+        if (subtitles::transcript::subtitle_kind(name))
+            opened.subtitle_files.push_back(player::tracks::file_in_folder(*folder, name));
+}
 
 Answer answer_to(Question const& question) {
     auto ffmpeg = question.ffmpeg;
@@ -27,7 +43,9 @@ Answer answer_to(Question const& question) {
         return Unreadable{
             unreadable_notice(fmt::format("probing {} failed ({})", path_parts::display(question.video),
                                           ffmpeg::probe::text_of(probe.error())))};
-    return Opened{.probe = std::move(*probe), .ffmpeg = std::move(*ffmpeg)};
+    Opened opened{.probe = std::move(*probe), .ffmpeg = std::move(*ffmpeg)};
+    look_around(question.video, opened);
+    return opened;
 }
 
 } // namespace

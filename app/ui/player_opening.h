@@ -7,6 +7,7 @@
 #include "core/base/thread.h"
 #include "core/ffmpeg/locate.h"
 #include "core/ffmpeg/probe.h"
+#include "core/media/extensions/companions.h"
 
 #include <expected>
 #include <filesystem>
@@ -20,6 +21,8 @@ namespace AiSelkwin::ui::opening {
 struct Opened {
     aiselkwin_core::ffmpeg::probe::PlayerProbe probe;
     aiselkwin_core::ffmpeg::locate::FfmpegLocation ffmpeg;
+    aiselkwin_core::media::extensions::FolderScan beside; // what else is in the video's folder
+    std::vector<std::filesystem::path> subtitle_files;    // those that go with it
 };
 struct NoFfmpeg {};
 struct Unreadable {

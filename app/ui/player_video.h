@@ -4,17 +4,15 @@
 
 #include "app/ui/chips.h"
 #include "app/ui/player_playback.h"
+#include "app/ui/player_sound_view.h"
 #include "app/ui/subtitle_loading.h"
 #include "core/ffmpeg/locate.h"
 #include "core/i18n.h"
+#include "core/media/extensions/companions.h"
+#include "core/player/markers.h"
 #include "core/player/tracks.h"
 
 namespace AiSelkwin::ui {
-
-struct Markers {
-    std::optional<aiselkwin_core::Duration> in, out; // in this order, when both are set
-    [[nodiscard]] bool any() const { return in || out; }
-};
 
 struct LoadedVideo {
     aiselkwin_core::ffmpeg::probe::MediaInfo media;
@@ -24,9 +22,10 @@ struct LoadedVideo {
     aiselkwin_core::player::Tracks tracks;
     SubtitleLoading subtitle_loading;
     bool subtitle_failed = false; // until the next choice
+    sound_view::SoundShape sound_shape;
 
-    Markers markers;
-    std::vector<std::string> companions; // names of the files that go with it
+    aiselkwin_core::player::markers::Markers markers;     // in their order, when both are set
+    aiselkwin_core::media::extensions::FolderScan beside; // what else is in its folder
     std::vector<SuggestionChip> chips;
     aiselkwin_core::i18n::Lang chips_language{};
 
@@ -35,8 +34,8 @@ struct LoadedVideo {
     [[nodiscard]] aiselkwin_core::Duration position() const { return playback.controller().position(); }
 
     void select_subtitle(std::optional<std::size_t> choice, aiselkwin_core::Wake const& wake);
-    void take_subtitles(); // once a frame
-    void suggest();        // the chips anew, in the language of the interface
+    void take_in_answers(aiselkwin_core::Wake const& wake); // once a frame
+    void suggest(); // the chips anew, in the language of the interface
 };
 
 } // namespace AiSelkwin::ui

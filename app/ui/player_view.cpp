@@ -1,9 +1,11 @@
 #include "app/ui/player_view.h"
 
+#include "app/ui/player_sound_view.h"
 #include "app/ui/player_video.h"
 #include "app/ui/subtitle_painter.h"
 #include "app/ui/theme.h"
 #include "app/ui/widgets.h"
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
 
@@ -46,7 +48,7 @@ std::optional<Duration> PlayerView::position() const {
 }
 
 bool PlayerView::has_markers() const {
-    return loaded_ && loaded_->markers.any();
+    return loaded_ && loaded_->markers != Markers{};
 }
 
 std::vector<SuggestionChip> const& PlayerView::chips() const {
@@ -66,25 +68,45 @@ void PlayerView::take_in_answers(gui::Context& context) {
     }
     poll_opening();
     if (!loaded_) return;
-    loaded_->take_subtitles();
-    if (loaded_->chips_language != i18n::language()) loaded_->suggest();
+    loaded_->take_in_answers(wake_);
+    take_sheet(context);
+}
+
+// The small pictures for the position bar.
+void PlayerView::take_sheet(gui::Context& context) {
+    if (sheet_wanted_ && loaded_->playback.picture()) {
+        sheet_wanted_ = false;
+        if (!sheets_)
+            sheets_.emplace(player::scrub_preview::PlancheSettings{.ffmpeg = loaded_->ffmpeg.ffmpeg}, wake_);
+        sheets_->request(loaded_->media.path, loaded_->duration());
+    }
+    if (!sheets_) return;
+    while (auto result = sheets_->results.try_receive()) {
+        if (!result->planche || !path_parts::same(result->video, loaded_->media.path)) continue;
+        auto& [width, height, pixels] = result->planche->picture;
+        bar_.sheet = {.pictures =
+                          context.texture("scrub-preview", gui::Picture{width, height, std::move(pixels)}),
+                      .count = result->planche->count,
+                      .columns = result->planche->columns};
+    }
 }
 
 void PlayerView::show(Ui& ui) {
     take_in_answers(ui.context());
     Rect const card = ui.rect();
-    float panel_bottom = card.bottom;
-    if (loaded_) {
-        float const bar = transport::bar_height(ui.context(), card.width(), snapshot(), tracks());
-        Rect const place{card.left, std::max(card.bottom - bar, card.top), card.right, card.bottom};
-        panel_bottom = std::max(place.top - bar_gap, card.top);
-        Ui area = ui.child(place, "transport");
-        show_bar(area);
+    Rect panel = card, bar{card.left, card.bottom, card.right, card.bottom};
+    bool const has_bar = loaded_ && !notice_;
+    if (has_bar) {
+        float const height = transport::bar_height(ui.context(), card.width(), snapshot(), tracks());
+        bar.top = std::max(card.bottom - height, card.top);
+        panel.bottom = std::max(bar.top - bar_gap, card.top);
     }
-    Rect const panel{card.left, card.top, card.right, panel_bottom};
     play_on(ui.context(), panel);
-    Ui area = ui.child(panel, "player");
-    show_panel(area);
+    Ui player = ui.child(panel, "player");
+    show_panel(player);
+    if (!has_bar) return;
+    Ui transport = ui.child(bar, "transport");
+    show_bar(transport);
 }
 
 // What the user asked for, and the picture that this leads to.
@@ -114,15 +136,22 @@ void PlayerView::show_panel(Ui& ui) {
 }
 
 void PlayerView::show_picture(Ui& ui) {
-    auto const& painter = ui.painter();
-    painter.fill(ui.rect(), picture_corner, gui::black);
-    auto const place = fitted(loaded_->shown_size, ui.rect());
-    if (!place) return;
-    painter.image(loaded_->playback.picture(), *place);
+    Rect place = ui.rect();
+    if (loaded_->has_picture()) {
+        ui.painter().fill(ui.rect(), picture_corner, gui::black);
+        place = fitted(loaded_->shown_size, ui.rect()).value_or(Rect{});
+        ui.painter().image(loaded_->playback.picture(), place);
+    } else {
+        double const length = loaded_->duration().seconds();
+        sound_view::show(ui, path_parts::display(loaded_->media.path.filename()),
+                         loaded_->sound_shape.peaks(),
+                         length > 0 ? loaded_->position().seconds() / length : 0);
+    }
+    if (place.empty()) return;
     if (auto const cue = loaded_->tracks.cue_at(loaded_->position()))
-        subtitle_painter::paint_cue(ui, *place, *cue);
+        subtitle_painter::paint_cue(ui, place, *cue);
     if (loaded_->subtitle_failed)
-        subtitle_painter::paint_notice(ui, *place, i18n::tr("Player.SubtitleFailed"));
+        subtitle_painter::paint_notice(ui, place, i18n::tr("Player.SubtitleFailed"));
 }
 
 void PlayerView::show_empty(Ui& ui, std::string_view text, gui::Colour colour) {
@@ -156,8 +185,8 @@ void PlayerView::show_preview_bar(Ui& ui) {
 transport::TransportSnapshot PlayerView::snapshot() const {
     return {.position = loaded_->position(),
             .duration = loaded_->duration(),
-            .in_marker = loaded_->markers.in,
-            .out_marker = loaded_->markers.out,
+            .in_marker = loaded_->markers.start,
+            .out_marker = loaded_->markers.end,
             .playing = loaded_->playback.controller().wants_to_play(),
             .volume = sound_.volume()};
 }
@@ -177,6 +206,7 @@ void PlayerView::show_bar(Ui& ui) {
         match(
             event, [&](TransportCommand const& command) { commands_.push_back(command); },
             [&](transport::SetVolume volume) { sound_.set_volume(volume.percent); });
+    if (!commands_.empty()) ui.context().repaint();
     if (bar_.volume_to_store) requests.volume_to_store = std::exchange(bar_.volume_to_store, {});
 }
 

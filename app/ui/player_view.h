@@ -16,6 +16,8 @@
 #include "app/ui/player_opening.h"
 #include "app/ui/player_sound.h"
 #include "app/ui/transport.h"
+#include "core/player/markers.h"
+#include "core/player/scrub_preview.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -28,7 +30,6 @@
 namespace AiSelkwin::ui {
 
 struct LoadedVideo;
-struct Markers;
 
 namespace open_status {
 struct Empty {};
@@ -101,6 +102,7 @@ public:
 
 private:
     using Path = std::filesystem::path;
+    using Markers = aiselkwin_core::player::markers::Markers;
     struct SubtitleFile { // chosen before its video was there
         Path video, file;
     };
@@ -115,6 +117,7 @@ private:
     void set_marker(std::optional<aiselkwin_core::Duration> Markers::*which);
     void markers_changed();
     void play_on(gui::Context& context, gui::Rect panel);
+    void take_sheet(gui::Context& context);
     void show_panel(gui::Ui& ui);
     void show_picture(gui::Ui& ui);
     void show_empty(gui::Ui& ui, std::string_view text, gui::Colour colour);
@@ -136,6 +139,8 @@ private:
     std::vector<TransportCommand> commands_;
     PlayerSound sound_;
     transport::TransportState bar_;
+    std::optional<aiselkwin_core::player::scrub_preview::PlancheWorker> sheets_; // since the first video
+    bool sheet_wanted_ = false;            // once the first picture is there, which needs the machine more
     std::uint64_t highest_generation_ = 0; // of the players so far
     std::uint64_t pictures_shown_ = 0;
 };

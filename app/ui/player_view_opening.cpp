@@ -80,7 +80,12 @@ void PlayerView::load(OpenRequest request, opening::Opened opened) {
                         .ffmpeg = std::move(opened.ffmpeg),
                         .shown_size = {static_cast<float>(display.width), static_cast<float>(display.height)},
                         .playback = Playback(std::move(film), sound_.link(), highest_generation_, wake_),
-                        .tracks = std::move(tracks)});
+                        .tracks = std::move(tracks),
+                        .beside = std::move(opened.beside)});
+    for (auto const& file : opened.subtitle_files)
+        loaded_->tracks.find_or_add_file(file);
+    if (markers_folder_)
+        loaded_->markers = player::markers::read_markers_file(*markers_folder_, request.video);
     loaded_->suggest();
 
     if (auto const subtitle = default_subtitle(request.video))
@@ -93,6 +98,7 @@ void PlayerView::load(OpenRequest request, opening::Opened opened) {
         commands_.push_back(std::move(command));
     }
     requests.just_opened = true;
+    sheet_wanted_ = has_picture;
 }
 
 std::optional<std::size_t> PlayerView::default_subtitle(Path const& video) {
@@ -107,6 +113,9 @@ std::optional<std::size_t> PlayerView::default_subtitle(Path const& video) {
 void PlayerView::close_video() {
     bar_.timeline_marks.clear();
     bar_.drag.reset();
+    bar_.sheet.reset();
+    if (sheets_) sheets_->cancel_pending();
+    sheet_wanted_ = false;
     commands_.clear();
     if (loaded_)
         highest_generation_ = std::max(highest_generation_, loaded_->playback.controller().generation());

@@ -45,8 +45,17 @@ struct PositionDrag {
     std::optional<Duration> sent;
 };
 
+// Small pictures of the whole video, evenly spread over it, row by row.
+struct PreviewSheet {
+    gui::Texture pictures;
+    std::uint64_t count = 0;
+    std::uint64_t columns = 0;
+    [[nodiscard]] gui::Rect part_at(double fraction) const; // of the sheet
+};
+
 struct TransportState {                         // what lasts between frames
     std::vector<TimelineMark> timeline_marks{}; // by their starts
+    std::optional<PreviewSheet> sheet{};
     std::optional<PositionDrag> drag{};
     std::optional<std::uint8_t> volume_drag{};
     std::optional<std::uint8_t> volume_before_mute{};

@@ -85,24 +85,42 @@ void paint_markers(gui::Ui const& ui, Track const& track, TransportSnapshot cons
                          ink);
 }
 
-// The time under the pointer, above everything that lies around the bar.
-void show_time_at(gui::Ui const& ui, Rect slider, Point pointer, Duration time, Duration duration) {
-    constexpr float margin = 6, gap = 8, edge = 4;
+// The time under the pointer and its picture, above everything that lies around the bar.
+void show_moment(gui::Ui const& ui, Rect slider, Point pointer, Duration time, Duration duration,
+                 std::optional<PreviewSheet> const& sheet) {
+    constexpr float margin = 6, gap = 8, edge = 4, below_picture = 4;
+    gui::Size const picture = sheet ? gui::Size{160, 90} : gui::Size{};
     auto const& palette = theme::palette_for(ui.context());
     auto const text = ui.layout(clock_text(time, duration >= aiselkwin_core::seconds(3600)), gui::body(12));
-    gui::Size const size{text.width() + 2 * margin, text.height() + 2 * margin};
+    gui::Size const size{std::max(text.width(), picture.width) + 2 * margin,
+                         text.height() + 2 * margin + (sheet ? picture.height + below_picture : 0)};
     Rect const window = ui.context().area();
     float const left =
         std::max(std::min(pointer.x - size.width / 2, window.right - edge - size.width), window.left + edge);
     bool const above = slider.top - gap - size.height > window.top + edge;
     Rect const box = Rect::at({left, above ? slider.top - gap - size.height : slider.bottom + gap}, size);
-    auto const& painter = ui.overlay(box, "time-under-pointer").painter();
+    gui::Ui const above_all = ui.overlay(box, "moment-under-pointer");
+    auto const& painter = above_all.painter();
     painter.fill(box, 8, palette.panel_top);
     painter.stroke(box, 8, 1, palette.track_edge);
-    painter.text({box.centre().x - text.width() / 2, box.top + margin}, text, palette.ink_1);
+    if (sheet)
+        painter.image(sheet->pictures, Rect::at(box.corner() + Point{margin, margin}, picture), 0, gui::white,
+                      sheet->part_at(time.seconds() / duration.seconds()));
+    painter.text({box.centre().x - text.width() / 2, box.bottom - margin - text.height()}, text,
+                 palette.ink_1);
 }
 
 } // namespace
+
+Rect PreviewSheet::part_at(double fraction) const {
+    double const nearest = std::round(std::min(fraction, 1.0) * static_cast<double>(count) - 0.5);
+    auto const index = std::min(aiselkwin_core::numbers::saturate<std::uint64_t>(nearest), count - 1);
+    auto const rows = (count + columns - 1) / columns;
+    gui::Size const cell{1 / static_cast<float>(columns), 1 / static_cast<float>(rows)};
+    return Rect::at(
+        {static_cast<float>(index % columns) * cell.width, static_cast<float>(index / columns) * cell.height},
+        cell);
+}
 
 std::optional<Duration> snap_to_mark(std::span<TimelineMark const> marks, Rect slider, Duration duration,
                                      Point pointer) {
@@ -164,7 +182,7 @@ std::vector<Duration> position_slider(gui::Ui const& ui, Rect rect, TransportSta
     paint_markers(ui, track, snapshot);
     if ((response.hovered || response.held) && track.width > 0) {
         auto const there = to_milliseconds(track.fraction_at(response.at.x) * duration.seconds());
-        show_time_at(ui, rect, response.at, snap(response.at).value_or(there), duration);
+        show_moment(ui, rect, response.at, snap(response.at).value_or(there), duration, state.sheet);
     }
     return targets;
 }

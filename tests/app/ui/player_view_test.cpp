@@ -1,0 +1,201 @@
+#include "player_screen.h"
+
+#include "core/i18n.h"
+#include "tests/support/media.h"
+#include "tests/support/temporary_folder.h"
+
+#include <cstdlib>
+
+namespace AiSelkwin::ui::test {
+
+using namespace aiselkwin_core;
+using aiselkwin_tests::small_film;
+using aiselkwin_tests::TemporaryFolder;
+using i18n::tr;
+
+namespace {
+
+class WithoutFfmpeg {
+public:
+    WithoutFfmpeg() { setenv("PATH", "/nowhere", 1); }
+    ~WithoutFfmpeg() { setenv("PATH", path_.c_str(), 1); }
+
+private:
+    std::string path_ = getenv("PATH");
+};
+
+Duration position_of(PlayerScreen const& screen) {
+    return screen.player.position().value();
+}
+
+} // namespace
+
+TEST(PlayerView, PlaysAFilmFromItsFirstPictureToItsEnd) {
+    PlayerScreen screen;
+    screen.player.request_open({.video = small_film()});
+    screen.frame();
+    EXPECT_TRUE(screen.shows(tr("Player.Opening")));
+    screen.until([&] { return screen.is_loaded(); });
+    EXPECT_TRUE(std::exchange(screen.player.requests.just_opened, false));
+    EXPECT_EQ(screen.player.pictures_shown(), 1);
+    EXPECT_FALSE(screen.frame().next) << "a paused film needs no frames";
+
+    screen.click(tr("Player.Play"));
+    screen.until([&] { return screen.player.loaded()->playback.controller().is<player::Ended>(); });
+    EXPECT_GE(screen.player.pictures_shown(), 45) << "of 50";
+    screen.click(tr("Player.Play"));
+    screen.until([&] { return screen.player.loaded()->playback.controller().is<player::Playing>(); });
+    EXPECT_LT(position_of(screen), seconds(1)) << "it starts over";
+}
+
+TEST(PlayerView, LoadsOnlyTheLastFileThatWasAskedFor) {
+    PlayerScreen screen;
+    screen.player.request_open({.video = small_film()});
+    screen.open(aiselkwin_tests::small_sound());
+    EXPECT_EQ(screen.player.video(), aiselkwin_tests::small_sound());
+    EXPECT_EQ(screen.player.previous_video, small_film());
+}
+
+TEST(PlayerView, SaysWhyAFileCannotBePlayedAndOffersAnother) {
+    TemporaryFolder const folder;
+    PlayerScreen screen;
+    screen.open(folder.file("film.mp4", "no film at all"));
+    EXPECT_TRUE(screen.shows(tr("Player.Unreadable")));
+    screen.click(tr("Player.Open"));
+    EXPECT_TRUE(screen.player.requests.open_requested);
+    screen.open(small_film());
+    EXPECT_TRUE(screen.is_loaded());
+}
+
+TEST(PlayerView, OpensAVideoWhereItWasLeftOnceFfmpegIsThere) {
+    PlayerScreen screen;
+    {
+        WithoutFfmpeg const nowhere;
+        screen.open(small_film(), {transport::Seek{seconds(1)}});
+        EXPECT_TRUE(screen.shows(tr("FfmpegSetup.Missing")));
+        screen.click(tr("FfmpegSetup.ChooseFolder"));
+        EXPECT_TRUE(screen.player.ffmpeg_setup.choose_folder_requested);
+    }
+    screen.player.ffmpeg_setup.start_locate(ffmpeg::locate::search_folders());
+    screen.until([&] { return screen.is_loaded(); });
+    EXPECT_EQ(position_of(screen), seconds(1));
+}
+
+TEST(PlayerView, ShowsAPortraitVideoUpright) {
+    PlayerScreen screen;
+    screen.open(aiselkwin_tests::media(
+        "portrait.mp4", {"-i", small_film().native(), "-c", "copy", "-metadata:s:v:0", "rotate=90"}));
+    auto const& picture = screen.player.loaded()->playback.picture();
+    EXPECT_GT(picture.height(), picture.width());
+}
+
+TEST(PlayerView, DecodesInTheSizeThatIsShownOnceTheWindowRests) {
+    PlayerScreen screen;
+    screen.open(small_film());
+    auto const width = [&] { return screen.player.loaded()->playback.picture().width(); };
+    EXPECT_EQ(width(), 800);
+    screen.size.width = 780; // under a twentieth: not worth another decoder
+    EXPECT_FALSE(screen.frame().next);
+    screen.size.width = 400;
+    EXPECT_TRUE(screen.frame().next);
+    screen.until([&] { return width() == 400; });
+}
+
+TEST(PlayerView, ShowsTheWordsOfAChosenSubtitleFile) {
+    TemporaryFolder const folder;
+    auto const words = folder.file("words.srt", "1\n00:00:00,000 --> 00:00:02,000\nGood evening\n");
+    PlayerScreen screen;
+    screen.open(small_film());
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(screen.player.load_subtitle_file(words));
+        screen.until([&] { return screen.shows("Good evening"); });
+        EXPECT_EQ(screen.player.loaded()->tracks.subtitles.size(), 1);
+        screen.player.route_command(transport::Subtitle{});
+        screen.until([&] { return !screen.shows("Good evening"); });
+    }
+
+    EXPECT_TRUE(screen.player.load_subtitle_file(folder.path() / "missing.srt"));
+    screen.until([&] { return screen.shows(tr("Player.SubtitleFailed")); });
+    EXPECT_FALSE(screen.player.load_subtitle_file(folder.file("notes.txt")));
+    EXPECT_FALSE(screen.player.load_subtitle_file(words, "/another/film.mp4"));
+}
+
+TEST(PlayerView, KeepsASubtitleFileForTheVideoThatIsBeingOpened) {
+    TemporaryFolder const folder;
+    auto const words = folder.file("words.srt", "1\n00:00:00,000 --> 00:00:02,000\nGood evening\n");
+    PlayerScreen screen;
+    screen.player.request_open({.video = small_film()});
+    EXPECT_FALSE(screen.player.load_subtitle_file(words, small_film()));
+    screen.until([&] { return screen.shows("Good evening"); });
+}
+
+TEST(PlayerView, KeepsTheMarkersInOrder) {
+    PlayerScreen screen;
+    screen.open(small_film(), {transport::Seek{seconds(1)}, transport::MarkIn{}, transport::MarkOut{}});
+    auto const& markers = screen.player.loaded()->markers;
+    EXPECT_EQ(markers.start, seconds(1));
+    EXPECT_FALSE(markers.end) << "nothing would lie between them";
+    EXPECT_EQ(std::exchange(screen.player.requests.marker_notice, {}), tr("Markers.EndBeforeStart"));
+    EXPECT_EQ(screen.player.chips().back().text, tr("Suggestions.CutClip"));
+
+    screen.player.route_command(transport::SeekForward{milliseconds(500)});
+    screen.player.route_command(transport::MarkOut{});
+    screen.frame();
+    EXPECT_EQ(markers.end, milliseconds(1500));
+    EXPECT_EQ(screen.player.chips().back().text, tr("Suggestions.CutBetweenMarkers"));
+    screen.player.route_command(transport::ClearMarkers{});
+    screen.frame();
+    EXPECT_FALSE(screen.player.has_markers());
+}
+
+TEST(PlayerView, MovesAsEachCommandSays) {
+    PlayerScreen screen;
+    screen.open(small_film());
+    struct {
+        TransportCommand command;
+        Duration lands_at;
+    } const steps[] = {{transport::Seek{milliseconds(1480)}, milliseconds(1480)},
+                       {transport::SeekBack{seconds(1)}, milliseconds(480)},
+                       {transport::StepForward{}, milliseconds(520)},
+                       {transport::StepBack{}, milliseconds(480)},
+                       {transport::Rewind{}, Duration()},
+                       {transport::StepBack{}, Duration()},
+                       {transport::SeekForward{milliseconds(400)}, milliseconds(400)},
+                       {transport::Stop{}, Duration()}};
+    for (auto const& [command, lands_at] : steps) {
+        screen.player.route_command(command);
+        screen.until([&] { return screen.player.loaded()->playback.controller().is<player::Paused>(); });
+        EXPECT_EQ(position_of(screen), lands_at) << command.index();
+    }
+    screen.player.route_command(transport::Forward{});
+    screen.frame();
+    EXPECT_TRUE(screen.player.loaded()->playback.controller().is<player::Ended>());
+}
+
+TEST(PlayerView, GoesOnWithTheSoundOfADeviceThatOpensLate) {
+    PlayerScreen screen;
+    EXPECT_TRUE(std::exchange(screen.player.requests.sound_wanted, false));
+    auto [answer, receiver] = channel<std::optional<player::SoundLink>>();
+    screen.player.await_sound(std::move(receiver));
+    screen.open(small_film(), {transport::Play{}});
+    screen.until([&] { return position_of(screen) > milliseconds(200); });
+
+    screen.player.set_volume(50);
+    auto ends = player::sound_feed::connect();
+    answer.send(ends.link);
+    std::vector<float> buffer(1024);
+    float loudest = 0;
+    screen.until([&] {
+        ends.output.pull_samples(buffer);
+        loudest = std::max(loudest, *std::ranges::max_element(buffer));
+        return position_of(screen) > milliseconds(1500);
+    });
+    EXPECT_GT(loudest, 0) << "the tone is heard";
+    EXPECT_FLOAT_EQ(ends.link.clock().gain, 0.125f);
+
+    ends.link.clock().lost = true;
+    screen.player.request_open({.video = small_film()});
+    EXPECT_TRUE(screen.player.requests.sound_wanted);
+}
+
+} // namespace AiSelkwin::ui::test
