@@ -5,12 +5,14 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/base/thread.h"
+#include "core/ffmpeg/child_lines.h"
 #include "core/ffmpeg/detect_lines.h"
 #include "core/ffmpeg/run/hardening.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <fmt/ranges.h>
 #include <mutex>
 
 namespace aiselkwin_core::ffmpeg::detect {
@@ -71,19 +73,6 @@ struct SharedScan {
     std::mutex mutex;
     ScanState state;
 };
-
-void read_lines(platform::Descriptor const& pipe, SharedScan& scan) {
-    LineCutter lines([&](std::string_view line) {
-        std::lock_guard const lock(scan.mutex);
-        parse_detector_line(scan.state, line);
-    });
-    std::array<std::byte, 8192> piece;
-    for (;;) {
-        auto const count = platform::read_some(pipe, piece);
-        if (!count || *count == 0) return lines.finish();
-        lines.add({reinterpret_cast<char const*>(piece.data()), *count});
-    }
-}
 
 } // namespace
 
@@ -151,8 +140,12 @@ std::expected<AnalysisRun, DetectError> run_analysis(fs::path const& ffmpeg, fs:
     auto const scan = std::make_shared<SharedScan>();
     scan->state.kind = request.kind;
     scan->state.offset = start;
-    auto const reader =
-        start_thread("slk-analysis", [scan, pipe = std::move(child->error)] { read_lines(pipe, *scan); });
+    auto const reader = start_thread("slk-analysis", [scan, pipe = std::move(child->error)] {
+        read_lines(pipe, [&](std::string_view line) {
+            std::lock_guard const lock(scan->mutex);
+            parse_detector_line(scan->state, line);
+        });
+    });
     if (!reader) return std::unexpected(CouldNotFollow{reader.error().detail});
 
     std::optional<platform::Ending> ending;

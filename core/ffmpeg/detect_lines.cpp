@@ -11,7 +11,6 @@ namespace aiselkwin_core::ffmpeg::detect {
 
 namespace {
 
-constexpr std::size_t longest_line = 2000;
 constexpr std::size_t most_events = 2000;
 constexpr std::size_t tail_length = 3;
 
@@ -182,19 +181,6 @@ bool read_finding(ScanState& state, std::string_view line) {
 }
 
 } // namespace
-
-void LineCutter::add(std::string_view bytes) {
-    for (char const c : bytes)
-        if (c == '\n' || c == '\r')
-            finish();
-        else if (line_.size() < longest_line)
-            line_ += c;
-}
-
-void LineCutter::finish() {
-    if (!line_.empty()) on_line_(text::with_replacements(line_));
-    line_.clear();
-}
 
 void parse_detector_line(ScanState& state, std::string_view line) {
     line = text::trim(line);

@@ -5,22 +5,8 @@
 #include "core/ffmpeg/detect.h"
 
 #include <deque>
-#include <functional>
 
 namespace aiselkwin_core::ffmpeg::detect {
-
-// Cuts a stream of bytes into lines at line feeds and carriage returns. Empty lines are left out, long ones
-// cut off, and broken UTF-8 is replaced.
-class LineCutter {
-public:
-    explicit LineCutter(std::function<void(std::string_view)> on_line) : on_line_(std::move(on_line)) {}
-    void add(std::string_view bytes);
-    void finish(); // the last line may lack its end
-
-private:
-    std::function<void(std::string_view)> on_line_;
-    std::string line_;
-};
 
 // What was found so far.
 struct ScanState {
