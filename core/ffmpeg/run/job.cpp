@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <fmt/format.h>
+#include <mutex>
+#include <set>
 #include <unistd.h>
 
 namespace aiselkwin_core::ffmpeg::run {
@@ -22,6 +24,17 @@ constexpr std::size_t longest_name = 255; // bytes, on every file system that ma
 // The marker must not make a long name too long for the disk.
 std::string shortened(std::string_view stem, std::size_t others) {
     return std::string(text::first_bytes(stem, longest_name - std::min(others, longest_name)));
+}
+
+// Partial names that runs of this process hold: ffmpeg makes the file only a moment after its name was
+// chosen, and two runs for one output must not take, and in the end remove, the same.
+struct HeldNames {
+    std::mutex mutex;
+    std::set<fs::path> names;
+};
+HeldNames& held_names() {
+    static HeldNames held;
+    return held;
 }
 
 IoError io_error(std::error_code const& error) {
@@ -51,6 +64,9 @@ void remove_temp_path(TempOutput const& temporary) {
         fs::remove_all(temporary.path, ignored);
     else
         fs::remove(temporary.path, ignored);
+    auto& held = held_names();
+    std::lock_guard const lock(held.mutex);
+    held.names.erase(temporary.path);
 }
 
 fs::path absolute_path(fs::path const& path) {
@@ -68,11 +84,17 @@ fs::path partial_name(fs::path const& output, int attempt) {
 }
 
 std::expected<fs::path, IoError> partial_output(fs::path const& output) {
+    auto& held = held_names();
+    std::lock_guard const lock(held.mutex);
     for (int attempt = 0; attempt < attempts; ++attempt) {
         auto const candidate = partial_name(output, attempt);
+        if (held.names.contains(candidate)) continue;
         std::error_code error;
         auto const status = fs::symlink_status(candidate, error); // a dangling link takes the name too
-        if (status.type() == fs::file_type::not_found) return candidate;
+        if (status.type() == fs::file_type::not_found) {
+            held.names.insert(candidate);
+            return candidate;
+        }
         if (error) return std::unexpected(io_error(error));
     }
     return std::unexpected(IoError{EEXIST, "no free partial name beside the output"});

@@ -1,0 +1,127 @@
+#include "core/ffmpeg/run/install.h"
+
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/files.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <fmt/format.h>
+#include <unistd.h>
+
+namespace aiselkwin_core::ffmpeg::run {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr log::Logger logger{"aiselkwin_core::ffmpeg::run"};
+
+std::unexpected<RunError> io_failure(int code, std::string text) {
+    return std::unexpected<RunError>(Io{{code, std::move(text)}});
+}
+std::unexpected<RunError> io_failure(platform::SystemError const& error) {
+    return io_failure(error.code, error.text());
+}
+
+std::expected<void, RunError> install_new(fs::path const& finished, fs::path const& output,
+                                          Moves const& moves) {
+    auto const moved = moves.no_replace(finished, output);
+    if (moved) return {};
+    if (moved.error().code == EEXIST) return std::unexpected(OutputAppeared{});
+    // A memory card's file system may know neither such a move nor hard links. An empty file of our own then
+    // holds the name for the moment that a plain move takes.
+    if (auto const held = files::create_file(output, ""); !held) {
+        if (held.error().code == EEXIST) return std::unexpected(OutputAppeared{});
+        return io_failure(held.error().code, held.error().text());
+    }
+    auto const replaced = moves.replacing(finished, output);
+    if (replaced) return {};
+    std::error_code ignored;
+    fs::remove(output, ignored);
+    return io_failure(replaced.error());
+}
+
+std::expected<fs::path, RunError> set_aside(fs::path const& output, Moves const& moves) {
+    for (int attempt = 0; attempt < 1000; ++attempt) {
+        auto const marker = fmt::format(".old-{}-{}", getpid(), attempt);
+        auto const name = path_parts::file_name(output).value_or("");
+        auto const aside = path_parts::with_file_name(
+            output, fmt::format(".{}{}", text::first_bytes(name, 254 - marker.size()), marker));
+        auto const moved = moves.no_replace(output, aside);
+        if (moved) return aside;
+        if (moved.error().code != EEXIST) return io_failure(moved.error());
+    }
+    return io_failure(EEXIST, "no free name to set the old output aside");
+}
+
+std::expected<void, RunError> install_replacing(fs::path const& finished, fs::path const& output,
+                                                Moves const& moves) {
+    std::error_code error;
+    if (fs::exists(output, error)) // the earlier file goes only once the new one is on the disk
+        if (auto const flushed = platform::flush_to_disk(finished); !flushed)
+            return io_failure(flushed.error());
+    auto const replaced = moves.replacing(finished, output);
+    if (replaced) return {};
+
+    // Some file servers refuse to replace a file that is open elsewhere, but let it be renamed.
+    if (fs::symlink_status(output, error).type() != fs::file_type::regular)
+        return io_failure(replaced.error());
+    auto const aside = TRY(set_aside(output, moves));
+    auto const moved = moves.replacing(finished, output);
+    if (moved) {
+        if (!fs::remove(aside, error))
+            logger.warn("could not remove the replaced output {}: {}", path_parts::display(aside),
+                        error.message());
+        return {};
+    }
+    auto const restored = moves.no_replace(aside, output);
+    if (restored) return io_failure(moved.error());
+    logger.error("could not restore {} from {}: {}", path_parts::display(output), path_parts::display(aside),
+                 restored.error().text());
+    return io_failure(moved.error().code, fmt::format("{}; old output kept at {}", moved.error().text(),
+                                                      path_parts::display(aside)));
+}
+
+} // namespace
+
+std::expected<void, RunError> install_output(fs::path const& finished, fs::path const& output,
+                                             bool replace_confirmed, Moves const& moves) {
+    return replace_confirmed ? install_replacing(finished, output, moves)
+                             : install_new(finished, output, moves);
+}
+
+std::expected<std::vector<fs::path>, IoError> work_outputs(fs::path const& work_folder) {
+    std::vector<fs::path> files;
+    std::error_code error;
+    for (fs::directory_iterator entry(work_folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        auto const status = entry->symlink_status(error);
+        if (error) break;
+        if (status.type() == fs::file_type::regular) files.push_back(entry->path());
+    }
+    if (error) return std::unexpected(IoError{error.value(), error.message()});
+    std::ranges::sort(files);
+    return files;
+}
+
+std::expected<void, RunError> install_work_outputs(fs::path const& work_folder, fs::path const& output) {
+    auto const files = work_outputs(work_folder);
+    if (!files) return std::unexpected(Io{files.error()});
+    std::vector<fs::path> installed;
+    for (auto const& file : *files) {
+        auto const destination = path_parts::with_file_name(output, file.filename().native());
+        if (auto moved = install_new(file, destination, {}); !moved) {
+            std::error_code ignored;
+            for (auto const& earlier : installed)
+                fs::remove(earlier, ignored);
+            return moved;
+        }
+        installed.push_back(destination);
+    }
+    return {};
+}
+
+} // namespace aiselkwin_core::ffmpeg::run

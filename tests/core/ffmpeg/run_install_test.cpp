@@ -1,0 +1,90 @@
+#include "core/ffmpeg/run/install.h"
+
+#include "tests/support/temporary_folder.h"
+
+#include <cerrno>
+#include <gtest/gtest.h>
+
+namespace aiselkwin_core::ffmpeg::run {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Installation : public testing::Test {
+protected:
+    aiselkwin_tests::TemporaryFolder folder;
+    fs::path finished = folder.file("out.part.mp4", "new");
+    fs::path output = folder.path() / "out.mp4";
+
+    // "out.mp4=new"; what was set aside is called "aside".
+    std::string files() const {
+        std::vector<std::string> all;
+        for (auto const& entry : fs::directory_iterator(folder.path())) {
+            auto name = entry.path().filename().native();
+            if (name.starts_with(".out.mp4.old-")) name = "aside";
+            all.push_back(name + "=" + aiselkwin_tests::read_file(entry.path()));
+        }
+        std::ranges::sort(all);
+        std::string text;
+        for (auto const& one : all)
+            text += one + " ";
+        return text;
+    }
+
+    // Moves that refuse as often as told, as some file servers do.
+    static Moves refusing(int replacing, int no_replace_after, int code) {
+        Moves moves;
+        moves.replacing = [=, count = 0](auto const& from, auto const& to) mutable {
+            return count++ < replacing ? std::unexpected(platform::SystemError{code})
+                                       : platform::move_replacing(from, to);
+        };
+        moves.no_replace = [=, count = 0](auto const& from, auto const& to) mutable {
+            return count++ >= no_replace_after ? std::unexpected(platform::SystemError{code})
+                                               : platform::move_no_replace(from, to);
+        };
+        return moves;
+    }
+};
+
+TEST_F(Installation, SetsAFileAsideThatCannotBeReplaced) {
+    constexpr int always = 99;
+    struct {
+        Moves moves;
+        std::string error, files;
+    } const cases[] = {
+        {refusing(1, always, EACCES), "", "out.mp4=new "},
+        {refusing(always, always, EACCES), "Permission denied", "out.mp4=old out.part.mp4=new "},
+        {refusing(always, 0, EACCES), "Permission denied", "out.mp4=old out.part.mp4=new "},
+        {refusing(always, 1, EACCES), "Permission denied; old output kept at " + folder.path().native(),
+         "aside=old out.part.mp4=new "},
+    };
+    for (auto const& c : cases) {
+        folder.file("out.mp4", "old");
+        folder.file("out.part.mp4", "new");
+        auto const installed = install_output(finished, output, true, c.moves);
+        EXPECT_EQ(installed.has_value(), c.error.empty());
+        auto const error = installed ? "" : text_of(installed.error());
+        EXPECT_TRUE(error.contains(c.error)) << error;
+        EXPECT_EQ(files(), c.files);
+    }
+}
+
+TEST_F(Installation, NeedsNeitherLinksNorSpecialMoves) {
+    auto const plain_disk = refusing(0, 0, EPERM);
+    ASSERT_TRUE(install_output(finished, output, false, plain_disk));
+    EXPECT_EQ(files(), "out.mp4=new ");
+    folder.file("out.part.mp4", "newer");
+    auto const second = install_output(finished, output, false, plain_disk);
+    ASSERT_FALSE(second);
+    EXPECT_TRUE(std::holds_alternative<OutputAppeared>(second.error()));
+    EXPECT_EQ(files(), "out.mp4=new out.part.mp4=newer ");
+}
+
+TEST_F(Installation, NeverReplacesAFolder) {
+    folder.file("out.mp4/inside", "old");
+    EXPECT_FALSE(install_output(finished, output, true));
+    EXPECT_EQ(aiselkwin_tests::read_file(output / "inside"), "old");
+}
+
+} // namespace
+} // namespace aiselkwin_core::ffmpeg::run
