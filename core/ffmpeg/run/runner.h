@@ -1,0 +1,28 @@
+#pragma once
+
+// Runs one ffmpeg job to its end: chooses where ffmpeg writes, follows its progress, stops it when asked, and
+// puts the result in place. However it ends, no partial file remains and no earlier file is lost.
+
+#include "core/base/cancel.h"
+#include "core/ffmpeg/progress.h"
+#include "core/ffmpeg/run/job.h"
+
+#include <functional>
+
+namespace aiselkwin_core::ffmpeg::run {
+
+// What a run tells while it goes on, on the thread that called it. Either may be left out.
+struct JobEvents {
+    std::function<void(std::vector<std::string> const& arguments)> starting; // all that ffmpeg gets
+    std::function<void(ProgressUpdate const&)> progress; // the last one says that it ended
+};
+
+// Gives the output's absolute path. A cancelled run ends within two seconds.
+[[nodiscard]] std::expected<std::filesystem::path, RunError> run_job(PreparedJob job, JobEvents const& events,
+                                                                     CancelToken const& cancel);
+
+// Whether the job would have to replace something that the user did not agree to lose. run_job() asks too;
+// this spares what comes before it.
+[[nodiscard]] std::expected<void, RunError> check_output_free(PreparedJob const& job);
+
+} // namespace aiselkwin_core::ffmpeg::run

@@ -1,0 +1,226 @@
+#include "core/ffmpeg/run/runner.h"
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/run/expectation.h"
+#include "tests/support/media.h"
+#include "tests/support/temporary_folder.h"
+
+#include <csignal>
+#include <fmt/ranges.h>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sys/mount.h>
+#include <unistd.h>
+
+namespace aiselkwin_core::ffmpeg::run {
+namespace {
+
+namespace fs = std::filesystem;
+using Arguments = std::vector<std::string>;
+
+// Goes on until it is stopped.
+Arguments const endless = {"-an", "-vf", "loop=-1:size=25", "-c:v", "libx264", "-preset", "ultrafast"};
+
+class Job : public testing::Test {
+protected:
+    aiselkwin_tests::TemporaryFolder temporary;
+    fs::path folder = temporary.path();
+    fs::path film = aiselkwin_tests::small_film();
+
+    PreparedJob plain(std::string const& output, Arguments arguments, bool replace_confirmed = false) const {
+        return {.command = PlainJob{film, std::move(arguments)},
+                .ffmpeg = "ffmpeg",
+                .output = folder / output,
+                .replace_confirmed = replace_confirmed};
+    }
+
+    PreparedJob numbered(std::string const& output, Arguments arguments) const {
+        auto const format = allow::formats::output_format(output).value();
+        bool const pictures = format.counter == allow::formats::CounterMode::PictureSeries;
+        gate::PreparedCommand command{.output_kind = pictures ? gate::OutputKind::PictureSeries
+                                                              : gate::OutputKind::Parts,
+                                      .input = film,
+                                      .output_options = std::move(arguments),
+                                      .output = folder / output,
+                                      .format = format};
+        return progress_context(command, "ffmpeg", {}, false);
+    }
+
+    // Everything in the folder, hidden files too: "clip.mp4 notes.txt".
+    std::string files() const {
+        std::vector<std::string> names;
+        for (auto const& entry : fs::directory_iterator(folder))
+            names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return fmt::to_string(fmt::join(names, " "));
+    }
+
+    void write(std::string const& name, std::string_view content) const {
+        std::ofstream(folder / name) << content;
+    }
+    std::string read(std::string const& name) const { return aiselkwin_tests::read_file(folder / name); }
+
+    fs::path script(std::string const& body) const {
+        auto const path = temporary.file("tools/ffmpeg", "#!/bin/sh\nfor last; do :; done\n" + body);
+        fs::permissions(path, fs::perms::owner_all);
+        return path;
+    }
+};
+
+std::string outcome(std::expected<fs::path, RunError> const& result) {
+    return result ? "done" : text_of(result.error());
+}
+
+std::vector<pid_t> own_children() {
+    std::vector<pid_t> children;
+    for (auto const& entry : fs::directory_iterator("/proc")) {
+        auto const id = numbers::parse<pid_t>(entry.path().filename().native());
+        std::ifstream status(entry.path() / "status");
+        auto const parent = fmt::format("PPid:\t{}", getpid());
+        for (std::string line; id && std::getline(status, line);)
+            if (line == parent) children.push_back(*id);
+    }
+    return children;
+}
+
+TEST_F(Job, LosesNothingOnAFullDisk) {
+    struct SmallDisk {
+        explicit SmallDisk(fs::path const& at)
+            : place(at), mounted(mount("tmpfs", at.c_str(), "tmpfs", 0, "size=256k") == 0) {}
+        ~SmallDisk() {
+            if (mounted) umount2(place.c_str(), MNT_DETACH);
+        }
+        fs::path place;
+        bool mounted;
+    } const disk(folder);
+    if (!disk.mounted) GTEST_SKIP() << "only root may make a small disk";
+
+    PreparedJob const jobs[] = {
+        plain("film.mp4", {"-c:v", "libx264", "-qp", "0"}, true),
+        plain("film.mkv", {"-c:v", "libx264", "-b:v", "3M"}, true),
+        plain("sound.wav", {}, true), // ffmpeg calls this one a success
+        numbered("shot_%03d.png", {}),
+        numbered("part_%03d.mkv", {"-c:v", "ffv1", "-segment_time", "1"}),
+    };
+    for (auto const& job : jobs) {
+        auto const name = job.output.filename().native();
+        write(name, "earlier");
+        auto const result = run_job(job, {}, {});
+        EXPECT_TRUE(!result && std::holds_alternative<Failed>(result.error())) << name << outcome(result);
+        EXPECT_TRUE(read(name) == "earlier") << name; // the new one would be long to print
+        EXPECT_EQ(files(), name);
+        fs::remove(folder / name);
+    }
+}
+
+TEST_F(Job, LosesNothingWhenFfmpegIsKilled) {
+    write("film.mp4", "earlier");
+    JobEvents const kill_at_work{.progress = [](auto const&) {
+        for (auto const child : own_children())
+            kill(child, SIGKILL);
+    }};
+    EXPECT_EQ(outcome(run_job(plain("film.mp4", endless, true), kill_at_work, {})).substr(0, 28),
+              "ffmpeg exited with code -9 (");
+    EXPECT_EQ(files(), "film.mp4");
+    EXPECT_EQ(read("film.mp4"), "earlier");
+}
+
+TEST_F(Job, LeavesAloneWhatSomebodyElseMade) {
+    auto const meanwhile = [&](std::string const& name) {
+        return JobEvents{.starting = [=, this](auto const&) { write(name, "theirs"); }};
+    };
+    auto const appeared = text_of(OutputAppeared{});
+    EXPECT_EQ(outcome(run_job(plain("sound.wav", {}), meanwhile("sound.wav"), {})), appeared);
+    EXPECT_EQ(outcome(run_job(numbered("shot_%02d.png", {"-frames:v", "5"}), meanwhile("shot_03.png"), {})),
+              appeared);
+    EXPECT_EQ(files(), "shot_03.png sound.wav");
+    EXPECT_EQ(read("sound.wav") + read("shot_03.png"), "theirstheirs");
+}
+
+TEST_F(Job, RefusesAnExistingOutputBeforeItStarts) {
+    write("film.mp4", "earlier");
+    fs::create_symlink("nowhere", folder / "link.mp4");
+    write("shot_007.png", "earlier");
+    write("part_00.mp4", "earlier");
+    auto const before = files();
+    JobEvents const never{.starting = [](auto const&) { FAIL(); }};
+    for (auto const& job :
+         {plain("film.mp4", {}), plain("link.mp4", {}), numbered("shot_%03d.png", {"-start_number", "7"}),
+          numbered("part_%02d.mp4", {"-segment_time", "1"})})
+        EXPECT_EQ(outcome(run_job(job, never, {})), text_of(OutputExists{})) << job.output;
+    EXPECT_EQ(files(), before);
+}
+
+TEST_F(Job, ReplacesAFileThatIsOpenElsewhere) {
+    write("sound.wav", "earlier");
+    std::ifstream reader(folder / "sound.wav");
+    EXPECT_EQ(outcome(run_job(plain("sound.wav", {}, true), {}, {})), "done");
+    std::string still_read;
+    reader >> still_read;
+    EXPECT_EQ(still_read, "earlier");
+    EXPECT_EQ(read("sound.wav").substr(0, 4), "RIFF");
+    EXPECT_EQ(files(), "sound.wav");
+}
+
+TEST_F(Job, PutsNumberedFilesBesideEachOther) {
+    EXPECT_EQ(outcome(run_job(numbered("shot_%02d.jpg", {"-frames:v", "3"}), {}, {})), "done");
+    EXPECT_EQ(outcome(run_job(numbered("part_%02d.mp4", {"-c", "copy", "-segment_time", "1"}), {}, {})),
+              "done");
+    EXPECT_EQ(files(), "part_00.mp4 part_01.mp4 shot_01.jpg shot_02.jpg shot_03.jpg");
+}
+
+TEST_F(Job, GivesRunsOfOneOutputDifferentNames) {
+    std::vector<std::string> targets;
+    JobEvents const inner{.starting = [&](auto const& arguments) { targets.push_back(arguments.back()); }};
+    JobEvents const outer{.starting = [&](auto const& arguments) {
+        targets.push_back(arguments.back());
+        EXPECT_EQ(outcome(run_job(plain("sound.wav", {}), inner, {})), "done");
+    }};
+    EXPECT_EQ(outcome(run_job(plain("sound.wav", {}), outer, {})), text_of(OutputAppeared{}));
+    ASSERT_EQ(targets.size(), 2U);
+    EXPECT_NE(targets[0], targets[1]);
+    EXPECT_EQ(files(), "sound.wav");
+}
+
+TEST_F(Job, StopsWhenAsked) {
+    auto stubborn = plain("film.mp4", {});
+    stubborn.ffmpeg = script("echo out_time_us=1\necho partial > \"$last\"\nexec sleep 60\n");
+    for (auto const& job : {plain("film.mp4", endless), stubborn}) {
+        CancelFlag flag;
+        JobEvents const cancel_at_work{.progress = [&](auto const&) { flag.request_stop(); }};
+        auto const start = std::chrono::steady_clock::now();
+        EXPECT_EQ(outcome(run_job(job, cancel_at_work, flag.get_token())), "ffmpeg was cancelled");
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+        EXPECT_EQ(files(), "tools");
+    }
+    EXPECT_TRUE(own_children().empty());
+}
+
+TEST_F(Job, KeepsTheEndOfWhatFfmpegSaid) {
+    auto job = plain("film.mp4", {});
+    job.ffmpeg = script("seq 10000 >&2\nexit 3\n");
+    auto const result = run_job(job, {}, {});
+    EXPECT_EQ(outcome(result), "ffmpeg exited with code 3 (500 lines of error output kept)");
+    auto const& lines = std::get<Failed>(result.error()).lines;
+    EXPECT_EQ(lines.front() + " " + lines.back(), "9501 10000");
+
+    job.ffmpeg = script("exit 0\n"); // without a file, however it ends
+    EXPECT_EQ(outcome(run_job(job, {}, {})), "ffmpeg exited with code 0 (0 lines of error output kept)");
+    job.ffmpeg = folder / "missing";
+    EXPECT_EQ(outcome(run_job(job, {}, {})), "could not start ffmpeg: No such file or directory");
+}
+
+TEST_F(Job, RemembersTheSpeedOfALongRun) {
+    auto job = plain("film.mp4", {"-c", "copy", "-c:v", "some_encoder", "-c:a", "aac"});
+    job.ffmpeg = script("echo speed=2.5x\necho out_time_us=1\necho film > \"$last\"\n");
+    EXPECT_EQ(outcome(run_job(job, {}, {})), "done");
+    EXPECT_EQ(measured_speed("some_encoder"), std::nullopt); // too short to mean anything
+    job.output = folder / "longer.mp4";
+    job.ffmpeg = script("echo speed=2.5x\necho out_time_us=1\necho film > \"$last\"\nexec sleep 3.1\n");
+    EXPECT_EQ(outcome(run_job(job, {}, {})), "done");
+    EXPECT_EQ(measured_speed("some_encoder"), 2.5);
+}
+
+} // namespace
+} // namespace aiselkwin_core::ffmpeg::run
