@@ -1,0 +1,187 @@
+#include "core/ffmpeg/run/loudness.h"
+
+#include "core/base/numbers.h"
+#include "core/base/path_parts.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/allow/options.h"
+#include "core/ffmpeg/graph.h"
+#include "core/ffmpeg/probe.h"
+#include "core/ffmpeg/run/expectation.h"
+#include "core/media/timecode.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <fmt/ranges.h>
+
+namespace aiselkwin_core::ffmpeg::run {
+
+namespace {
+
+using gate::WrittenOption;
+
+bool holds_graph(WrittenOption const& option) {
+    auto const* const known = allow::options::lookup(option.name, allow::options::OptionPlace::Output);
+    auto const* const form = known ? std::get_if<gate::Form>(&known->kind) : nullptr;
+    return option.value && form && *form == gate::Form::Graph;
+}
+
+// The graph that is one "loudnorm" without a measurement, and written so that one can be put into it.
+std::optional<graph::FilterNode> unmeasured_loudnorm(std::string_view text) {
+    auto const filters = graph::parse_filtergraph(text);
+    if (filters.size() != 1 || filters[0].raw_name != "loudnorm" || filters[0].hides_colon)
+        return std::nullopt;
+    for (auto const& parameter : filters[0].params)
+        if (!parameter.key || *parameter.key == "measured_I") return std::nullopt;
+    return filters[0];
+}
+
+// The command's only graph, if it is such a one.
+WrittenOption const* only_loudnorm(std::span<WrittenOption const> options) {
+    auto const graph = std::ranges::find_if(options, holds_graph);
+    if (graph == options.end() || std::ranges::count_if(options, holds_graph) != 1) return nullptr;
+    return unmeasured_loudnorm(*graph->value) ? &*graph : nullptr;
+}
+
+// What the "-map" options of a command take.
+struct Maps {
+    bool readable = true;
+    bool label = false;       // a graph's output: "[a]"
+    bool other = false;       // pictures, subtitles
+    bool all_audio = false;   // "0:a"
+    bool first_audio = false; // "0:a:0"
+};
+
+void read_map(Maps& maps, std::string_view map) {
+    if (map.starts_with('[')) {
+        maps.label = true;
+        return;
+    }
+    bool const takes = !map.starts_with('-');
+    if (!takes) map.remove_prefix(1);
+    bool const optional = map.ends_with('?');
+    if (optional) map.remove_suffix(1);
+    auto const parts = text::split(map, ':');
+    if (parts.size() < 2 || !numbers::parse<std::uint32_t>(parts[0]) || parts[1].size() != 1)
+        maps.readable = false;
+    else if (std::string_view("Vvdst").contains(parts[1][0]))
+        maps.other |= takes;
+    else if (parts[1] != "a" || parts[0] != "0" || optional || !takes)
+        maps.readable = false;
+    else if (parts.size() == 2)
+        maps.all_audio = true;
+    else if (parts.size() == 3 && parts[2] == "0")
+        maps.first_audio = true;
+    else
+        maps.readable = false;
+}
+
+std::string figure(double value) {
+    auto text = numbers::fixed(value, 2);
+    text.erase(text.find_last_not_of('0') + 1);
+    if (text.ends_with('.')) text.pop_back();
+    return text == "-0" ? "0" : text;
+}
+
+bool is_within(std::optional<double> value, double low, double high) {
+    return value && *value >= low && *value <= high; // also refuses what is no number
+}
+
+} // namespace
+
+MeasuredSound measured_sound(gate::PreparedCommand const& command) {
+    using enum MeasuredSound;
+    auto const options = gate::pair_output_options(command.output_options);
+    auto const* const option = only_loudnorm(options);
+    if (!option || std::ranges::find(options, "-an", &WrittenOption::name) != options.end())
+        return NotCertain;
+
+    constexpr std::string_view simple[] = {"-af", "-filter", "-filter:a", "-filter:a:0"};
+    constexpr std::string_view complex[] = {"-lavfi", "-filter_complex"};
+    bool const is_complex = std::ranges::find(complex, option->name) != std::end(complex);
+    if (!is_complex && std::ranges::find(simple, option->name) == std::end(simple)) return NotCertain;
+    auto const labels = unmeasured_loudnorm(*option->value)->input_labels;
+    if (is_complex ? labels.size() != 1 || (labels[0] != "0:a" && labels[0] != "0:a:0") : !labels.empty())
+        return NotCertain;
+
+    Maps maps;
+    for (auto const& [name, value] : options)
+        if (name == "-map" && value) read_map(maps, *value);
+    if (!maps.readable) return NotCertain;
+    if (maps.all_audio || maps.first_audio) {
+        if (maps.label) return NotCertain;
+        return maps.all_audio ? OnlyTrack : FirstTrack;
+    }
+    if (maps.label || maps.other) return maps.label && is_complex ? FirstTrack : NotCertain;
+    return command.extra_inputs.empty() ? OnlyTrack : NotCertain;
+}
+
+std::optional<std::string> with_measurement(std::string_view loudnorm,
+                                            detect::LoudnessFigures const& figures) {
+    auto const filter = unmeasured_loudnorm(loudnorm);
+    if (!filter || !is_within(figures.integrated, -89, 0) || !is_within(figures.range, 0, 99) ||
+        !is_within(figures.true_peak, -99, 99))
+        return std::nullopt;
+    std::array<std::pair<std::string_view, std::string>, 5> const measured{
+        {{"measured_I", figure(*figures.integrated)},
+         {"measured_TP", figure(*figures.true_peak)},
+         {"measured_LRA", figure(*figures.range)},
+         {"measured_thresh", figure(*figures.integrated - 10)},
+         {"linear", "true"}}};
+
+    std::vector<std::string> parameters;
+    auto const is_measured = [&](std::string_view key) {
+        return key != "linear" &&
+               std::ranges::find(measured, key, [](auto const& m) { return m.first; }) != measured.end();
+    };
+    bool linear_chosen = false;
+    for (auto const& parameter : filter->params) {
+        if (is_measured(*parameter.key) || *parameter.key == "print_format") continue;
+        linear_chosen |= *parameter.key == "linear";
+        parameters.push_back(*parameter.key + "=" + parameter.value);
+    }
+    for (auto const& [key, value] : measured)
+        if (key != "linear" || !linear_chosen) parameters.push_back(fmt::format("{}={}", key, value));
+
+    std::string text(loudnorm);
+    auto const list = fmt::to_string(fmt::join(parameters, ":"));
+    if (!filter->params.empty()) {
+        auto const start = filter->params.front().start;
+        return text.replace(start, filter->params.back().end - start, list);
+    }
+    auto const end_of_name = text.find(filter->raw_name) + filter->raw_name.size();
+    if (auto const equals = graph::plain_positions(text, "="); !equals.empty())
+        return text.insert(equals.front() + 1, list);
+    return text.insert(end_of_name, "=" + list);
+}
+
+std::optional<std::vector<std::string>> loudness_first_pass(std::filesystem::path const& ffmpeg,
+                                                            gate::PreparedCommand const& command,
+                                                            CancelToken const& cancel, Duration limit) {
+    auto const sound = measured_sound(command);
+    if (sound == MeasuredSound::NotCertain) return std::nullopt;
+    auto with_seek = command; // whoever asked for the seek
+    with_seek.start_offset = input_seek(command);
+    auto const range = media::timecode::range_arguments(with_seek);
+    if (!range) return std::nullopt;
+    if (sound == MeasuredSound::OnlyTrack &&
+        !probe::probe_in_folder(path_parts::parent(ffmpeg).value_or(""), command.input, cancel)
+             .value_or(false))
+        return std::nullopt;
+
+    auto const run = detect::run_analysis(
+        ffmpeg, command.input,
+        {.kind = detect::AnalysisKind::Loudness, .start = range->start, .end = range->end}, true, cancel,
+        limit);
+    if (!run || !run->loudness) return std::nullopt;
+    auto const options = gate::pair_output_options(command.output_options);
+    auto const written = *only_loudnorm(options)->value;
+    auto const measured = with_measurement(written, *run->loudness);
+    if (!measured) return std::nullopt;
+    auto arguments = command.output_options;
+    for (std::size_t at = 0; at < arguments.size(); ++at)
+        if (command.output_options[at].data() == written.data()) arguments[at] = *measured;
+    return arguments;
+}
+
+} // namespace aiselkwin_core::ffmpeg::run

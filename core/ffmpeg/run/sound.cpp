@@ -1,0 +1,40 @@
+#include "core/ffmpeg/run/sound.h"
+
+#include "core/ffmpeg/run/runner.h"
+
+namespace aiselkwin_core::ffmpeg::run {
+
+namespace {
+
+class FfmpegSoundExtractor : public SoundExtractor {
+public:
+    explicit FfmpegSoundExtractor(std::filesystem::path ffmpeg) : ffmpeg_(std::move(ffmpeg)) {}
+
+    std::expected<void, std::string> extract_wav(std::filesystem::path const& input,
+                                                 std::filesystem::path const& output,
+                                                 std::optional<Duration> expected_length,
+                                                 std::function<void(std::optional<double>)> const& progress,
+                                                 CancelToken const& cancel) const override {
+        PlainJob const sound{input, {"-vn", "-ac", "1", "-ar", "16000", "-c:a", "pcm_s16le", "-f", "wav"}};
+        auto const written =
+            run_job({.command = sound,
+                     .ffmpeg = ffmpeg_,
+                     .output = output,
+                     .expected_length = expected_length,
+                     .replace_confirmed = true},
+                    {.progress = [&](ProgressUpdate const& update) { progress(update.fraction); }}, cancel);
+        if (!written) return std::unexpected(text_of(written.error()));
+        return {};
+    }
+
+private:
+    std::filesystem::path ffmpeg_;
+};
+
+} // namespace
+
+std::unique_ptr<SoundExtractor> extract_wav_for_transcription(std::filesystem::path ffmpeg) {
+    return std::make_unique<FfmpegSoundExtractor>(std::move(ffmpeg));
+}
+
+} // namespace aiselkwin_core::ffmpeg::run

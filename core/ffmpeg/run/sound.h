@@ -1,0 +1,32 @@
+#pragma once
+
+// The sound of a video as the speech engines read it: one channel, 16 kHz, WAV. Whoever transcribes is handed
+// the extractor and knows nothing of ffmpeg.
+
+#include "core/base/cancel.h"
+#include "core/base/duration.h"
+
+#include <expected>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace aiselkwin_core::ffmpeg::run {
+
+class SoundExtractor {
+public:
+    virtual ~SoundExtractor() = default;
+    // Replaces an earlier file at `output`. Progress is told on the calling thread, as a fraction when the
+    // expected length is known. The error is a text.
+    [[nodiscard]] virtual std::expected<void, std::string>
+    extract_wav(std::filesystem::path const& input, std::filesystem::path const& output,
+                std::optional<Duration> expected_length,
+                std::function<void(std::optional<double>)> const& progress,
+                CancelToken const& cancel) const = 0;
+};
+
+std::unique_ptr<SoundExtractor> extract_wav_for_transcription(std::filesystem::path ffmpeg);
+
+} // namespace aiselkwin_core::ffmpeg::run
