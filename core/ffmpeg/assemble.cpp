@@ -1,0 +1,284 @@
+#include "core/ffmpeg/assemble.h"
+
+#include "core/base/result.h"
+#include "core/ffmpeg/assemble/text.h"
+#include "core/ffmpeg/run/arguments.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/ranges.h>
+
+namespace aiselkwin_core::ffmpeg::assemble {
+
+namespace {
+
+constexpr std::size_t most_files = 10;
+constexpr std::string_view even_sound =
+    "aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo,asetpts=PTS-STARTPTS";
+
+using Inputs = std::span<AssembleInput const>;
+
+// The command's inputs: the loaded video, then each named file once, then silence for files without sound.
+class InputList {
+public:
+    explicit InputList(Inputs inputs) {
+        for (auto const& input : inputs)
+            if (input.name && std::ranges::find(names_, *input.name) == names_.end())
+                names_.push_back(*input.name);
+    }
+
+    std::size_t of(AssembleInput const& input) const {
+        if (!input.name) return 0;
+        return static_cast<std::size_t>(std::ranges::find(names_, *input.name) - names_.begin()) + 1;
+    }
+
+    // The input that the file's sound comes from.
+    std::size_t sound_of(AssembleInput const& input, Duration silence) {
+        if (input.has_audio) return of(input);
+        auto found = std::ranges::find(silences_, of(input), &Silence::file);
+        if (found == silences_.end()) found = silences_.insert(found, {of(input), silence});
+        return names_.size() + 1 + static_cast<std::size_t>(found - silences_.begin());
+    }
+
+    std::string text() const {
+        std::string text;
+        for (auto const& name : names_)
+            text += fmt::format("-i \"{}\" ", name);
+        for (auto const& silence : silences_)
+            text += fmt::format("-f lavfi -i anullsrc=channel_layout=stereo:sample_rate=48000:duration={} ",
+                                seconds_text(silence.length));
+        return text;
+    }
+
+private:
+    struct Silence {
+        std::size_t file;
+        Duration length;
+    };
+    std::vector<std::string> names_;
+    std::vector<Silence> silences_;
+};
+
+// What a graph is made of, and what comes out of it.
+struct Graph {
+    std::vector<std::string> parts;
+    bool has_video = false;
+    bool has_audio = false;
+    Duration duration;
+
+    template <class... Args> void add(fmt::format_string<Args...> text, Args&&... args) {
+        parts.push_back(fmt::format(text, std::forward<Args>(args)...));
+    }
+};
+
+bool survives_splitting(std::string const& name) {
+    auto const split = run::split_arguments('"' + name + '"');
+    return !name.empty() && split && *split == std::vector{name};
+}
+
+std::expected<void, AssembleError> check_files(Inputs inputs, bool is_pip, bool needs_video) {
+    for (std::size_t at = 0; at < inputs.size(); ++at)
+        if (inputs[at].name && !survives_splitting(*inputs[at].name))
+            return std::unexpected(UnusableName{at + 1});
+    for (std::size_t at = 0; at < inputs.size(); ++at) {
+        auto const& input = inputs[at];
+        if (std::ranges::count(inputs.first(at), input.name, &AssembleInput::name) != 0) continue;
+        if (needs_video && (!input.has_video || input.width == 0 || input.height == 0))
+            return std::unexpected(NoVideo{at + 1});
+        if (!needs_video && !input.has_audio) return std::unexpected(NoAudio{at + 1});
+        bool const is_inset = is_pip && at == 1; // it may end when it likes
+        if (input.duration.is_zero() && !is_inset) return std::unexpected(UnknownDuration{at + 1});
+    }
+    return {};
+}
+
+// The loaded video sets the size and the frame rate, or the first file when it is not among them.
+AssembleInput const& model_of(Inputs inputs) {
+    auto const loaded =
+        std::ranges::find_if(inputs, [](AssembleInput const& input) { return !input.name.has_value(); });
+    return loaded == inputs.end() ? inputs.front() : *loaded;
+}
+
+// Labels the pieces "[v0]", "[a0]", "[v1]" and so on. With a transition each sound lasts exactly as long as
+// its picture, or the two would drift apart.
+void add_pieces(Graph& graph, InputList& list, Inputs inputs, bool same_lengths) {
+    auto const& model = model_of(inputs);
+    Size const box{even(model.width), even(model.height)};
+    auto const fps = fps_text(model.frame_rate);
+    for (std::size_t at = 0; at < inputs.size(); ++at) {
+        auto const& input = inputs[at];
+        if (graph.has_video)
+            graph.add("[{}:V:0]{}[v{}]", list.of(input), fit_chain({input.width, input.height}, box, fps),
+                      at);
+        if (!graph.has_audio) continue;
+        auto const sound = list.sound_of(input, same_lengths ? input.length() : input.duration);
+        auto const fitted =
+            same_lengths ? fmt::format(",apad,atrim=end={}", seconds_text(input.length())) : std::string();
+        graph.add("[{}:a:0]{}{}[a{}]", sound, even_sound, fitted, at);
+    }
+}
+
+void add_concatenation(Graph& graph, Inputs inputs) {
+    std::string pieces;
+    for (std::size_t at = 0; at < inputs.size(); ++at) {
+        if (graph.has_video) pieces += fmt::format("[v{}]", at);
+        if (graph.has_audio) pieces += fmt::format("[a{}]", at);
+        graph.duration += inputs[at].duration;
+    }
+    graph.add("{}concat=n={}:v={:d}:a={:d}{}{}", pieces, inputs.size(), graph.has_video, graph.has_audio,
+              graph.has_video ? "[v]" : "", graph.has_audio ? "[a]" : "");
+}
+
+void add_cross_fades(Graph& graph, Inputs inputs, Duration transition) {
+    auto const length = seconds_text(transition);
+    graph.duration = inputs[0].length();
+    std::string video = "[v0]", audio = "[a0]";
+    for (std::size_t at = 1; at < inputs.size(); ++at) {
+        bool const is_last = at + 1 == inputs.size();
+        auto const offset = graph.duration - transition;
+        auto const next_video = is_last ? "[v]" : fmt::format("[vx{}]", at);
+        auto const next_audio = is_last ? "[a]" : fmt::format("[ax{}]", at);
+        if (graph.has_video)
+            graph.add("{}[v{}]xfade=transition=fade:duration={}:offset={}{}", video, at, length,
+                      seconds_text(offset), next_video);
+        if (graph.has_audio)
+            graph.add("{}[a{}]acrossfade=d={}:c1=tri:c2=tri{}", audio, at, length, next_audio);
+        video = next_video;
+        audio = next_audio;
+        graph.duration = offset + inputs[at].length();
+    }
+}
+
+void add_inset(Graph& graph, InputList const& list, AssembleInput const& background,
+               AssembleInput const& inset, PipSettings const& pip) {
+    Size const size{even(background.width), even(background.height)};
+    auto const share = [](std::uint64_t side, double part) {
+        return static_cast<std::uint64_t>(std::round(static_cast<double>(side) * part));
+    };
+    auto const margin_x = share(size.width, 0.02), margin_y = share(size.height, 0.02);
+    auto const percent = std::clamp<int>(pip.size_percent, 10, 50);
+    auto const box = inset_box({inset.width, inset.height}, even(share(size.width, percent / 100.0)),
+                               std::max<std::uint64_t>(size.height - 2 * margin_y, 2));
+
+    auto const room = [](std::uint64_t whole, std::uint64_t taken) { return whole - std::min(whole, taken); };
+    auto const right = room(size.width, box.width + margin_x);
+    auto const bottom = room(size.height, box.height + margin_y);
+    auto const [x, y] = [&]() -> std::pair<std::uint64_t, std::uint64_t> {
+        switch (pip.position) {
+        case PipPosition::TopLeft:
+            return {margin_x, margin_y};
+        case PipPosition::TopRight:
+            return {right, margin_y};
+        case PipPosition::BottomLeft:
+            return {margin_x, bottom};
+        case PipPosition::BottomRight:
+            return {right, bottom};
+        case PipPosition::Center:
+            break;
+        }
+        return {room(size.width, box.width) / 2, room(size.height, box.height) / 2};
+    }();
+    auto const fps = fps_text(background.frame_rate);
+    graph.add("[{}:V:0]{}[base]", list.of(background),
+              fit_chain({background.width, background.height}, size, fps));
+    graph.add("[{}:V:0]{}[inset]", list.of(inset), fit_chain({inset.width, inset.height}, box, fps));
+    graph.add("[base][inset]overlay=x={}:y={}:eof_action=pass[v]", x, y);
+}
+
+void add_inset_sound(Graph& graph, InputList& list, AssembleInput const& background,
+                     AssembleInput const& inset, PipAudio audio) {
+    auto const length = background.duration;
+    auto const cut = fmt::format("atrim=duration={},", seconds_text(length));
+    switch (audio) {
+    case PipAudio::Main:
+        graph.has_audio = background.has_audio;
+        if (graph.has_audio) graph.add("[{}:a:0]{}[a]", list.of(background), even_sound);
+        break;
+    case PipAudio::Inset:
+        graph.has_audio = inset.has_audio;
+        if (graph.has_audio) graph.add("[{}:a:0]{}{}[a]", list.of(inset), cut, even_sound);
+        break;
+    case PipAudio::Mix:
+        graph.has_audio = background.has_audio || inset.has_audio;
+        if (!graph.has_audio) break;
+        graph.add("[{}:a:0]{}[main]", list.sound_of(background, length), even_sound);
+        graph.add("[{}:a:0]{}{}[inset]", list.sound_of(inset, length), inset.has_audio ? cut : "",
+                  even_sound);
+        graph.add("[main][inset]amix=inputs=2:duration=first:normalize=0[a]");
+        break;
+    }
+}
+
+} // namespace
+
+std::string text_of(AssembleError const& error) {
+    return match(
+        error, [](TooFew) { return std::string("joining videos needs at least two files"); },
+        [](TooMany const& e) {
+            return fmt::format("{} files: at most {} may be assembled in one output", e.count, most_files);
+        },
+        [](NoVideo const& e) {
+            return fmt::format("input {} has no video stream: a video output needs one from every input",
+                               e.position);
+        },
+        [](NoAudio const& e) {
+            return fmt::format("input {} has no audio stream: an audio output needs one from every input",
+                               e.position);
+        },
+        [](UnknownDuration const& e) {
+            return fmt::format("input {} has no known duration: the assembly cannot be timed", e.position);
+        },
+        [](UnusableName const& e) {
+            return fmt::format(
+                "the name of input {} cannot be passed to ffmpeg unchanged: no quote, '$', '|', "
+                "'&', '`' or control character",
+                e.position);
+        },
+        [](NotMediaOutput) {
+            return std::string(
+                "the output must be a video or audio file (mp4, mkv, mov, webm, mp3, m4a, wav…)");
+        },
+        [](PipNeedsTwo) {
+            return std::string("picture-in-picture needs exactly two files: a background and an inset");
+        },
+        [](TransitionTooLong) {
+            return std::string(
+                "the transition is longer than the shortest picture: a cross-fade cannot exceed "
+                "the video stream duration of any clip");
+        });
+}
+
+std::expected<AssembleResult, AssembleError> build_command(std::optional<PipSettings> const& pip,
+                                                           Inputs inputs, std::filesystem::path const& output,
+                                                           std::optional<Duration> transition) {
+    if (pip && inputs.size() != 2) return std::unexpected(PipNeedsTwo{});
+    if (inputs.size() < 2) return std::unexpected(TooFew{});
+    if (inputs.size() > most_files) return std::unexpected(TooMany{inputs.size()});
+    auto const encoders = default_encoders(output);
+    if (!encoders || (pip && !encoders->has_video)) return std::unexpected(NotMediaOutput{});
+    TRY(check_files(inputs, pip.has_value(), encoders->has_video));
+
+    InputList list(inputs);
+    Graph graph{.has_video = encoders->has_video};
+    if (pip) {
+        add_inset(graph, list, inputs[0], inputs[1], *pip);
+        add_inset_sound(graph, list, inputs[0], inputs[1], pip->audio);
+        graph.duration = inputs[0].duration;
+    } else {
+        graph.has_audio = std::ranges::any_of(inputs, &AssembleInput::has_audio);
+        if (!encoders->has_video || !transition || transition->is_zero()) {
+            add_pieces(graph, list, inputs, false);
+            add_concatenation(graph, inputs);
+        } else {
+            auto const too_short = [&](AssembleInput const& input) { return input.length() < *transition; };
+            if (std::ranges::any_of(inputs, too_short)) return std::unexpected(TransitionTooLong{});
+            add_pieces(graph, list, inputs, true);
+            add_cross_fades(graph, inputs, *transition);
+        }
+    }
+    auto const text = fmt::to_string(fmt::join(graph.parts, ";"));
+    return AssembleResult{list.text() + output_text(text, graph.has_video, graph.has_audio, *encoders),
+                          graph.duration};
+}
+
+} // namespace aiselkwin_core::ffmpeg::assemble
