@@ -1,6 +1,7 @@
 #include "app/script/script.h"
 
 #include "app/script/screenshot.h"
+#include "app/ui/player_video.h"
 #include "app/ui/player_view.h"
 #include "core/base/result.h"
 
@@ -59,7 +60,8 @@ Script::StepResult Script::plays(gui::Instant now, ui::PlayerView& player) {
 }
 
 Script::StepResult Script::subtitle_line(gui::Instant now, ui::PlayerView const& player) const {
-    if (player.loaded()) return Done{}; // TODO
+    ui::LoadedVideo const* const video = player.loaded();
+    if (video && video->tracks.cue_at(*player.position())) return Done{};
     if (now - *playback_start_ < patience) return Pending{};
     return Failure{fmt::format("no subtitle line on the picture within {} s of playback", patience.count())};
 }
