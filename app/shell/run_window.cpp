@@ -87,6 +87,8 @@ ExitCode run_window(command_line::RunWindow const& wanted, ProgramStart const& s
 
     gui::Application application(start.argc, start.argv, "AiSelkwin", no_window);
     gui::Context context;
+    App* shown_app = nullptr; // the window comes first: whoever is handed a wake before it would wake nobody
+    gui::Window window(context, std::move(options), [&](gui::Ui& ui) { shown_app->frame(ui); });
     std::optional<instance::InstanceGuard> guard;
     core::Receiver<InstanceCommand> requests;
     if (lock) {
@@ -95,7 +97,7 @@ ExitCode run_window(command_line::RunWindow const& wanted, ProgramStart const& s
         requests = std::move(guard->commands);
     }
     App app(std::move(bundle), wanted, context, std::move(requests), start.at);
-    gui::Window window(context, std::move(options), [&](gui::Ui& ui) { app.frame(ui); });
+    shown_app = &app;
     if (auto const shown = window.show(); !shown) return no_window(gui::to_text(shown.error()));
     logger.info("window: GPU {}",
                 context.window().graphics_card.empty() ? "not probed" : context.window().graphics_card);
