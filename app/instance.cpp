@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/files.h"
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <sys/random.h>

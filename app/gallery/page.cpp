@@ -6,6 +6,7 @@
 #include "app/ui/widgets.h"
 
 #include <array>
+#include <fmt/format.h>
 
 namespace AiSelkwin::gallery {
 

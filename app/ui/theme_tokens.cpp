@@ -5,6 +5,7 @@
 #include "gui_assets_files.h"
 
 #include <cmath>
+#include <fmt/format.h>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 #include <variant>

@@ -2,6 +2,8 @@
 
 #include "core/base/log.h"
 
+#include <utility>
+
 namespace aiselkwin_core::player {
 
 namespace {
