@@ -1,0 +1,62 @@
+#pragma once
+
+// The system prompt: everything the model is told before a turn. It says what the model sees of the user's
+// video, which actions it may write, and exactly what the installed ffmpeg accepts. It is built anew for each
+// turn, and English whatever the interface's language.
+
+#include "core/ffmpeg/catalog.h"
+#include "core/ffmpeg/probe.h"
+#include "core/providers/message.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace aiselkwin_core::chat::prompt {
+
+struct VideoFacts {
+    std::filesystem::path path;
+    std::uint64_t duration = 0; // in seconds
+    std::optional<std::string> video_codec;
+    std::optional<std::string> resolution;
+    std::optional<double> frame_rate;
+    std::optional<std::uint64_t> size;
+    std::vector<ffmpeg::probe::MediaTrack> audio_streams;
+    std::vector<ffmpeg::probe::MediaTrack> subtitle_streams;
+};
+
+struct PromptContext {
+    std::optional<VideoFacts> video;
+    std::vector<std::string> audio_tracks; // as the player shows them, in its order
+    std::vector<std::string> subtitle_tracks;
+    std::vector<std::string> companions; // files of the folder that the user let the model use
+    std::vector<std::string> pending;    // those that could be included
+    bool folder_listed = false;
+    std::uint64_t position = 0; // in seconds, like the markers
+    std::optional<std::uint64_t> marker_start;
+    std::optional<std::uint64_t> marker_end;
+    std::optional<std::string> speech_model; // none: not downloaded
+    std::optional<std::string> display_gpu;
+    std::optional<std::vector<std::string>> hardware_encoders; // none: not probed yet
+    bool speech_on_gpu = false;
+    std::string os_name;
+    std::shared_ptr<ffmpeg::catalog::Catalog const> catalog; // never null; empty when ffmpeg is not known
+    bool tools_offered = false;
+    bool analyze_offered = false;
+    bool look_at_offered = false;
+    bool read_transcript_offered = false;
+};
+
+std::string build_system_prompt(PromptContext const& context);
+std::string video_facts_text(VideoFacts const& facts);
+
+// The question that hands a captured frame to the model.
+constexpr std::string_view captured_frame_text =
+    "Here is the captured frame from the current video position. Look at it and answer the user's previous "
+    "request about what is visible. Describe what you actually see in the image.";
+
+} // namespace aiselkwin_core::chat::prompt
