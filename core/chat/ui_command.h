@@ -15,6 +15,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 namespace aiselkwin_core::chat {
 
@@ -33,10 +34,10 @@ struct SetModel {
     std::string id;
 };
 struct OpenFolder {
-    std::optional<std::string> path; // none: the user chooses
+    std::optional<std::filesystem::path> path; // none: the user chooses
 };
 struct OpenVideo {
-    std::optional<std::string> path;
+    std::optional<std::filesystem::path> path;
 };
 struct RefreshFiles {};
 struct PlayPause {};
@@ -76,15 +77,15 @@ namespace aiselkwin_core::chat::parser {
 
 [[nodiscard]] std::expected<UiCommand, ActionError> parse_app_command(nlohmann::json const& action);
 
-// The existing folder or video that the command is to open; none for the other commands. It may lie anywhere:
-// opening changes nothing. The error is the key of an interface text.
-[[nodiscard]] std::expected<std::optional<std::filesystem::path>, std::string_view>
+// The existing folder or video that the command is to open; nothing for the other commands. It may lie
+// anywhere: opening changes nothing. The error is the key of an interface text.
+[[nodiscard]] std::expected<std::vector<std::filesystem::path>, std::string_view>
 check_path_argument(UiCommand const& command, std::optional<std::filesystem::path> const& video);
 
 // Hands the command over with the path that was found for it. One that should open something but has no path
 // fails without the handler.
 using UiCommandHandler = std::function<ActionOutcome(UiCommand)>;
-ActionOutcome run_ui_command(UiCommand command, std::optional<std::filesystem::path> const& path,
+ActionOutcome run_ui_command(UiCommand command, std::vector<std::filesystem::path> const& paths,
                              UiCommandHandler const& handler);
 
 } // namespace aiselkwin_core::chat::parser
