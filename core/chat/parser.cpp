@@ -1,0 +1,257 @@
+#include "core/chat/parser.h"
+
+#include "core/base/json.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/chat/parser/json_block.h"
+#include "core/subtitles/formats.h"
+#include "core/subtitles/transcript.h"
+
+#include <algorithm>
+#include <expected>
+#include <fmt/format.h>
+#include <nlohmann/json.hpp>
+
+namespace aiselkwin_core::chat::parser {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// A fenced block labelled json.
+struct Block {
+    std::string_view body;
+    std::size_t start, end; // with the fences
+};
+
+std::optional<std::string_view> json_body(std::string_view content) {
+    constexpr std::string_view label = "json";
+    content.remove_prefix(std::min(content.find_first_not_of(" \t"), content.size()));
+    if (!text::equal_ignoring_ascii_case(content.substr(0, label.size()), label)) return std::nullopt;
+    content.remove_prefix(label.size());
+    if (!content.empty() && !text::is_space(text::character_at(content, 0).value)) return std::nullopt;
+    return content;
+}
+
+std::vector<Block> json_blocks(std::string_view answer) {
+    constexpr std::string_view fence = "```";
+    constexpr auto none = std::string_view::npos;
+    std::vector<Block> blocks;
+    for (std::size_t start = answer.find(fence); start != none;) {
+        std::size_t const content = start + fence.size();
+        std::size_t const closing = answer.find(fence, content);
+        if (closing == none) break;
+        std::size_t const end = closing + fence.size();
+        if (auto const body = json_body(answer.substr(content, closing - content)))
+            blocks.push_back({*body, start, end});
+        start = answer.find(fence, end);
+    }
+    return blocks;
+}
+
+struct Proposal {
+    std::optional<std::string> name;
+    std::expected<ParsedAction, ActionError> action;
+
+    // JSON that names no action is an example, or data that the user asked for.
+    [[nodiscard]] bool is_ordinary_text() const {
+        return !action && (std::holds_alternative<NoActionKey>(action.error()) ||
+                           std::holds_alternative<NoSuchAction>(action.error()));
+    }
+};
+
+// None when the block is to stay in the text.
+std::vector<Proposal> proposals(std::string_view body) {
+    auto const value = json::parse(text::trim(body), json::DuplicateKeys::LastWins);
+    std::vector<Proposal> found;
+    auto const add = [&](Json const& element) {
+        found.push_back({json::as_text(json::member(element, "action")), check_arguments(element)});
+    };
+    if (value && value->is_array())
+        std::ranges::for_each(*value, add);
+    else if (value && value->is_object())
+        add(*value);
+    if (std::ranges::all_of(found, &Proposal::is_ordinary_text)) found.clear();
+    return found;
+}
+
+// Finds the files that an action names. The first refusal ends it.
+class PathResolver {
+public:
+    using Result = std::expected<void, RejectReason>;
+
+    PathResolver(std::string_view action, std::optional<fs::path> const& video)
+        : action_(action), video_(video) {}
+    std::vector<fs::path> take() && { return std::move(paths_); }
+
+    Result operator()(FfmpegAction const& a) { return output(a.output); }
+    Result operator()(EditSegments const& a) { return output(a.output); }
+    Result operator()(Assemble const& a) {
+        TRY(inputs("inputs", a.inputs));
+        return output(a.output);
+    }
+    Result operator()(SubtitleEdit const& a) {
+        TRY(input("input", a.input));
+        if (auto const* const merge = std::get_if<Merge>(&a.operation))
+            TRY(input("second_input", merge->second_input));
+        if (!a.output) return {};
+        TRY(output(*a.output));
+        return subtitle_name(subtitle_output_fits(paths_.back(), a.operation));
+    }
+    Result operator()(TranslateSubtitles const& a) {
+        TRY(input("input", a.input));
+        if (!a.output) return {};
+        TRY(output(*a.output));
+        return subtitle_name(is_subtitle_output_name(paths_.back()));
+    }
+    Result operator()(IncludeCompanions const& a) { return inputs("files", a.files); }
+    Result operator()(AppCommand const& a) {
+        auto found = check_path_argument(a.command, video_);
+        if (!found) return std::unexpected(ActionError(Invalid{action_, "value", found.error()}));
+        paths_ = *std::move(found);
+        return {};
+    }
+    template <class ActionWithoutFiles> Result operator()(ActionWithoutFiles const&) { return {}; }
+
+private:
+    Result add(std::string_view field, std::expected<fs::path, safety::PathRefusal> path) {
+        if (!path) return std::unexpected(PathRefused{action_, field, path.error()});
+        paths_.push_back(*std::move(path));
+        return {};
+    }
+    Result input(std::string_view field, std::string_view name) {
+        auto path = safety::resolve_in_folder(video_, name, safety::Folders::OfTheVideo);
+        if (!path && path.error() == safety::PathRefusal::LoadedVideo) path = *video_;
+        return add(field, std::move(path));
+    }
+    Result inputs(std::string_view field, std::vector<std::string> const& names) {
+        for (auto const& name : names)
+            TRY(input(field, name));
+        return {};
+    }
+    Result output(std::string_view name) {
+        return add("output", safety::resolve_in_folder(video_, name, safety::Folders::AlsoChosen));
+    }
+    Result subtitle_name(bool fits) const {
+        if (!fits) return std::unexpected(NotSubtitleName{action_, "output"});
+        return {};
+    }
+
+    std::string_view action_;
+    std::optional<fs::path> const& video_;
+    std::vector<fs::path> paths_;
+};
+
+std::expected<AcceptedAction, RejectReason> accepted(std::expected<ParsedAction, ActionError> checked,
+                                                     std::optional<fs::path> const& video,
+                                                     std::size_t accepted_before) {
+    auto action = TRY(std::move(checked));
+    if (accepted_before >= most_actions) return std::unexpected(TooMany{});
+    auto const& spec = spec_of(action);
+    if (spec.action_class == actions::ActionClass::WritesFiles && !video)
+        return std::unexpected(NoVideo{spec.name});
+    PathResolver resolver(spec.name, video);
+    TRY(std::visit(resolver, action));
+    return AcceptedAction{std::move(action), std::move(resolver).take()};
+}
+
+} // namespace
+
+std::string text_of(RejectReason const& reason) {
+    return match(
+        reason, [](ActionError const& e) { return text_of(e); },
+        [](NoVideo const& e) {
+            return fmt::format("action \"{}\": {}", e.action, safety::text_of(safety::PathRefusal::NoVideo));
+        },
+        [](PathRefused const& e) {
+            if (e.refusal == safety::PathRefusal::NotAllowed)
+                return fmt::format("action \"{}\": field \"{}\" leads outside the loaded video's folder",
+                                   e.action, e.field);
+            return fmt::format("action \"{}\": field \"{}\": {}", e.action, e.field,
+                               safety::text_of(e.refusal));
+        },
+        [](NotSubtitleName const& e) {
+            return fmt::format(
+                "action \"{}\": field \"{}\" must name a subtitle file: a name not starting with a dot, "
+                "ending in .srt, .vtt, .ass or .ssa, and of the target format when the operation converts",
+                e.action, e.field);
+        },
+        [](TooMany const&) {
+            return fmt::format("more than {} actions in one reply: this one was not run", most_actions);
+        });
+}
+
+ParsedReply parse_reply(std::string_view answer, std::optional<fs::path> const& video) {
+    ParsedReply reply;
+    std::size_t text_start = 0;
+    for (auto const& block : json_blocks(answer)) {
+        auto found = proposals(block.body);
+        if (found.empty()) continue;
+        reply.text += answer.substr(text_start, block.start - text_start);
+        text_start = block.end;
+        for (auto& proposal : found) {
+            auto action = accepted(std::move(proposal.action), video, reply.actions.size());
+            if (action)
+                reply.actions.push_back(*std::move(action));
+            else
+                reply.rejected.push_back({std::move(action).error(), std::move(proposal.name)});
+        }
+    }
+    reply.text += answer.substr(text_start);
+    return reply;
+}
+
+std::string rejected_note(ParsedReply& reply, std::string_view action, RejectReason reason) {
+    std::string answer = "rejected: " + text_of(reason);
+    reply.rejected.push_back({std::move(reason), std::string(action)});
+    return answer;
+}
+
+ToolCallAnswer tool_call_result(providers::ToolCall const& call, std::optional<fs::path> const& video,
+                                ParsedReply& reply) {
+    std::string_view const written = text::trim(call.arguments);
+    auto arguments = json::parse(written.empty() ? "{}" : written, json::DuplicateKeys::LastWins);
+    if (!arguments || !arguments->is_object())
+        return {.block = {}, .answer = rejected_note(reply, call.name, ActionError(NoActionKey{}))};
+    (*arguments)["action"] = call.name;
+    std::string block = fenced_json_block(*arguments);
+
+    auto const answered = [&](std::string answer) {
+        return ToolCallAnswer{std::move(block), std::move(answer)};
+    };
+    if (reply.actions.size() >= most_actions) return answered(rejected_note(reply, call.name, TooMany{}));
+    auto read = parse_reply(block, video);
+    if (!read.rejected.empty())
+        return answered(rejected_note(reply, call.name, std::move(read.rejected.front().reason)));
+    if (read.actions.empty())
+        return answered(rejected_note(reply, call.name, ActionError(NoSuchAction{call.name})));
+
+    auto& action = reply.actions.emplace_back(std::move(read.actions.front()));
+    return answered(spec_of(action.action).action_class == actions::ActionClass::WritesFiles
+                        ? "accepted: shown to the user as a card; it runs only when the user clicks Run"
+                        : "accepted: it runs once this answer is over");
+}
+
+std::optional<CardAction> parse_for_cards(std::string_view answer, std::optional<fs::path> const& video) {
+    auto reply = parse_reply(answer, video);
+    for (auto& [action, paths] : reply.actions)
+        if (auto* const ffmpeg = std::get_if<FfmpegAction>(&action))
+            return CardAction{std::move(*ffmpeg), std::move(paths.front())};
+    return std::nullopt;
+}
+
+bool is_subtitle_output_name(fs::path const& path) {
+    auto const name = path_parts::file_name(path);
+    return name && !name->starts_with('.') && subtitles::transcript::subtitle_kind(path);
+}
+
+bool subtitle_output_fits(fs::path const& path, SubtitleOperation const& operation) {
+    if (!is_subtitle_output_name(path)) return false;
+    auto const* const convert = std::get_if<Convert>(&operation);
+    if (!convert) return true;
+    auto const target = subtitles::formats::subtitle_format_from_name(convert->target_format);
+    return !target || target == subtitles::transcript::subtitle_kind(path);
+}
+
+} // namespace aiselkwin_core::chat::parser
