@@ -46,6 +46,8 @@ struct AnalysisRequest {
     std::optional<double> min_duration;
     std::optional<Duration> start; // none: from the beginning
     std::optional<Duration> end;   // none: to the end
+
+    bool operator==(AnalysisRequest const&) const = default;
 };
 
 // All times are on the source's timeline, also when only a range was analysed.
