@@ -16,9 +16,7 @@
 
 namespace aiselkwin_core::chat::tools {
 
-enum class RecipeCategory : std::uint8_t { Cut, Convert, Compress, Extract, Video, Audio, Subs };
-
-enum class Value { TimeCode, Length, Text };
+struct Anything {};
 struct Range {
     int minimum, maximum; // both allowed
 };
@@ -27,7 +25,7 @@ struct Choices {
 };
 struct RecipeParam {
     std::string_view name; // {name} in the variants
-    std::variant<Value, Range, Choices> kind;
+    std::variant<Anything, Range, Choices> values;
     std::optional<std::string_view> fallback; // without one the parameter is required
     std::string_view description;
 };
@@ -43,8 +41,7 @@ struct RecipeVariant {
 };
 
 struct Recipe {
-    std::string_view id; // "audio.loudnorm"
-    RecipeCategory category;
+    std::string_view id;        // its category, a dot and a name: "audio.loudnorm"
     std::string_view extension; // the output's, without its dot
     std::string_view title;
     std::vector<RecipeParam> parameters; // the last is the output's name
