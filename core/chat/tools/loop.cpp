@@ -1,0 +1,173 @@
+#include "core/chat/tools/loop.h"
+
+#include "core/base/json.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/chat/parser/json_block.h"
+#include "core/chat/tools/catalog.h"
+
+#include <iterator>
+#include <nlohmann/json.hpp>
+
+namespace aiselkwin_core::chat::tools {
+
+using providers::ProviderError;
+using providers::ToolCall;
+using session::SessionError;
+using session::SessionRequest;
+
+namespace {
+
+void begin_paragraph(std::string& text) {
+    if (!text.empty()) text += "\n\n";
+}
+
+// The turn as long as tools are offered.
+class ToolTurn {
+public:
+    ToolTurn(ToolLoopRequest const& request, SessionRequest const& running)
+        : request_(request), running_(running), tools_(action_tools()) {
+        if (request.ffmpeg) offer(knowledge_tools());
+        if (request.perception) offer(read_only_tool_specs(*request.perception));
+    }
+
+    std::expected<void, ProviderError> run() {
+        do {
+            std::string round_text;
+            auto answer = TRY(providers::call_provider_with_tools(
+                request_.client, request_.provider, running_.request, {tools_, outcome_.steps},
+                running_.token(), round_text, outcome_.text, request_.text_sink));
+            add_text(answer.text);
+            outcome_.cut = answer.cut_at_length;
+            if (answer.tool_calls.empty()) break;
+            take_step(std::move(answer));
+        } while (outcome_.steps.size() < most_requests &&
+                 outcome_.reply.actions.size() < parser::most_actions);
+        return {};
+    }
+
+    [[nodiscard]] bool has_steps() const { return !outcome_.steps.empty(); }
+
+    // What the session keeps: the texts, with the actions as they would stand in them.
+    [[nodiscard]] std::string recorded() const { return std::string(text::trim(recorded_)); }
+
+    ToolTurnOutcome finish() && {
+        outcome_.used_tools = true;
+        outcome_.reply.text = outcome_.text;
+        return std::move(outcome_);
+    }
+
+private:
+    void offer(std::vector<Json> tools) {
+        tools_.insert(tools_.end(), std::move_iterator(tools.begin()), std::move_iterator(tools.end()));
+    }
+
+    void add_text(std::string const& text) {
+        if (text.empty()) return;
+        if (!outcome_.text.ends_with('\n')) begin_paragraph(outcome_.text);
+        outcome_.text += text;
+        begin_paragraph(recorded_);
+        recorded_ += text;
+    }
+
+    void take_step(providers::ProviderAnswer answer) {
+        providers::ToolStep step{.text = std::move(answer.text), .received = std::move(answer.received)};
+        for (ToolCall const& call : answer.tool_calls) {
+            auto [text, images] = answer_call(call);
+            step.answers.push_back(std::move(text));
+            step.images.push_back(std::move(images));
+        }
+        step.calls = std::move(answer.tool_calls);
+        outcome_.steps.push_back(std::move(step));
+    }
+
+    struct CallAnswer {
+        std::string text;
+        std::vector<providers::CaptionedImage> images = {};
+    };
+
+    CallAnswer answer_call(ToolCall const& call) {
+        if (request_.ffmpeg && call.name == ffmpeg_help)
+            return {help_answer(*request_.ffmpeg, call, running_.token())};
+        if (request_.ffmpeg && call.name == recipe) return {recipe_answer(*request_.ffmpeg, call)};
+        if (request_.perception && offers(*request_.perception, call.name)) return perceive(call);
+
+        auto checked = parser::tool_call_result(call, request_.video, outcome_.reply);
+        if (checked.block) recorded_ += "\n\n" + *checked.block;
+        return {std::move(checked.answer)};
+    }
+
+    CallAnswer perceive(ToolCall const& call) {
+        auto const& context = *request_.perception;
+        if (request_.on_status) request_.on_status(perception::status_notice(context, call));
+        auto answer = perception::run_perception_tool(context, call, budget_, running_.token());
+        if (answer.spans && request_.on_spans) request_.on_spans(*std::move(answer.spans));
+        return {std::move(answer.text), std::move(answer.images)};
+    }
+
+    ToolLoopRequest const& request_;
+    SessionRequest const& running_;
+    std::vector<Json> tools_;
+    perception::PerceptionBudget budget_;
+    ToolTurnOutcome outcome_;
+    std::string recorded_;
+};
+
+std::expected<ToolTurnOutcome, SessionError> send_without_tools(ToolLoopRequest const& request,
+                                                                SessionRequest running) {
+    auto reply = providers::send_streaming(request.client, request.provider, running.request, running.token(),
+                                           request.text_sink);
+    if (!reply) return std::unexpected(std::move(reply.error()));
+    ToolTurnOutcome outcome{.cut = reply->cut_at_length};
+    outcome.text = TRY(finish_answer(std::move(running), std::move(reply->text)));
+    outcome.reply = parser::parse_reply(outcome.text, request.video);
+    return outcome;
+}
+
+std::expected<ToolTurnOutcome, SessionError> run_turn(ToolLoopRequest const& request,
+                                                      SessionRequest running) {
+    std::string_view const provider = request.provider.entry->id;
+    std::string const model = running.request.model;
+    if (request.provider.entry->wire != providers::WireKind::Ollama &&
+        !request.refusals.known_without_tools(provider, model)) {
+        ToolTurn turn(request, running);
+        auto const ended = turn.run();
+        if (ended) {
+            TRY(finish_answer(std::move(running), turn.recorded()));
+            return std::move(turn).finish();
+        }
+        if (turn.has_steps() || ended.error() != ProviderError(providers::model_without_tools))
+            return std::unexpected(ended.error());
+        request.refusals.remember_without_tools(provider, model);
+    }
+    return send_without_tools(request, std::move(running));
+}
+
+} // namespace
+
+std::expected<ToolTurnOutcome, SessionError> run_tool_loop(ToolLoopRequest request) {
+    auto running = TRY(request.session.build_turn_messages(std::move(request.model), std::move(request.text),
+                                                           std::move(request.images)));
+    try {
+        return run_turn(request, std::move(running));
+    } catch (Cancelled const&) {
+        return std::unexpected(ProviderError(providers::WasCancelled{}));
+    }
+}
+
+std::string action_calls_text(ToolTurnOutcome const& outcome) {
+    if (!outcome.used_tools) return outcome.text;
+    std::string text;
+    for (providers::ToolStep const& step : outcome.steps)
+        for (ToolCall const& call : step.calls) {
+            if (is_read_only(call.name)) continue;
+            auto action = parser::read_arguments(call.arguments);
+            if (!action) continue;
+            (*action)["action"] = call.name;
+            begin_paragraph(text);
+            text += parser::fenced_json_block(*action);
+        }
+    return text;
+}
+
+} // namespace aiselkwin_core::chat::tools

@@ -1,0 +1,182 @@
+#include "core/chat/tools/loop.h"
+
+#include "core/base/json.h"
+#include "tests/support/media.h"
+#include "tests/support/provider_server.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+namespace aiselkwin_core::chat::tools {
+namespace {
+
+using aiselkwin_tests::ProviderServer;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::SizeIs;
+
+// It lists a hardware encoder that nobody has seen working.
+FfmpegToolContext ffmpeg_context() {
+    ffmpeg::catalog::Catalog catalog;
+    for (char const* const encoder : {"h264_nvenc", "libx264", "aac"})
+        catalog.encoders.push_back({.name = encoder});
+    return {"ffmpeg", std::make_shared<ffmpeg::catalog::Catalog const>(std::move(catalog))};
+}
+
+class ToolLoop : public testing::Test {
+protected:
+    std::expected<ToolTurnOutcome, session::SessionError> turn(std::string text = "Do it") {
+        shown.clear();
+        return run_tool_loop({.session = conversation,
+                              .refusals = refusals,
+                              .client = client,
+                              .provider = provider,
+                              .model = "model-1",
+                              .text = std::move(text),
+                              .text_sink = [this](std::string_view piece) { shown += piece; },
+                              .ffmpeg = ffmpeg_context()});
+    }
+    // The names of the tools that a request offered.
+    std::vector<std::string> offered(std::size_t request) const {
+        std::vector<std::string> names;
+        Json const body = server.request(request);
+        for (Json const& tool : body.value("tools", Json::array()))
+            names.push_back(tool["function"]["name"]);
+        return names;
+    }
+
+    ProviderServer server;
+    providers::ActiveProvider provider = server.provider("openai");
+    net::client::HttpClient client = net::client::shared_client().value();
+    session::ChatSession conversation;
+    ToolRefusalSet refusals;
+    std::string shown;
+};
+
+providers::ToolCall call(std::string name, std::string arguments = "") {
+    return {.id = "id-" + name, .name = std::move(name), .arguments = std::move(arguments)};
+}
+
+TEST_F(ToolLoop, AnswersCallsUntilTheModelIsDone) {
+    server.answer({.text = {"I check"},
+                   .calls = {call("recipe", R"({"id":"convert.to_mp4"})"), call("refresh_directory")}});
+    server.answer({.text = {"Done", "."}});
+    auto const outcome = turn();
+    ASSERT_TRUE(outcome) << text_of(outcome.error());
+    EXPECT_EQ(outcome->text, "I check\n\nDone.");
+    EXPECT_EQ(shown, outcome->text);
+    EXPECT_EQ(outcome->reply.text, outcome->text);
+    EXPECT_THAT(outcome->reply.actions, SizeIs(1));
+    ASSERT_THAT(outcome->steps, SizeIs(1));
+    EXPECT_THAT(
+        outcome->steps[0].answers,
+        ElementsAre(HasSubstr("available now: -map 0:V:0 -map 0:a? -c:v libx264"), HasSubstr("accepted")));
+
+    // The session keeps the action as it would stand in a text, and the model gets its answers back.
+    std::string const block = "```json\n{\"action\":\"refresh_directory\"}\n```";
+    EXPECT_EQ(conversation.snapshot_messages().back().text, "I check\n\n" + block + "\n\nDone.");
+    EXPECT_EQ(action_calls_text(*outcome), block);
+    EXPECT_THAT(json::to_text(server.request(1)),
+                HasSubstr("available now: -map 0:V:0 -map 0:a? -c:v libx264"));
+    EXPECT_THAT(offered(1), SizeIs(13));
+}
+
+TEST_F(ToolLoop, LetsTheModelPerceiveTheVideo) {
+    perception::PerceptionContext const context{.video = aiselkwin_tests::small_film(),
+                                                .ffmpeg = "ffmpeg",
+                                                .duration = seconds(2),
+                                                .catalog = ffmpeg_context().catalog,
+                                                .has_video = true,
+                                                .has_audio = true};
+    server.answer(
+        {.calls = {call("analyze", R"({"kind":"silences"})"), call("look_at", R"({"times":["1"]})")}});
+    server.answer({.text = {"No silence"}});
+    std::vector<std::string_view> statuses;
+    std::vector<perception::MeasuredSpans> measured;
+    auto const outcome = run_tool_loop({
+        .session = conversation,
+        .refusals = refusals,
+        .client = client,
+        .provider = provider,
+        .model = "model-1",
+        .text = "Cut the silences",
+        .text_sink = [](std::string_view) {},
+        .perception = &context,
+        .on_status =
+            [&](auto const& status) { statuses.push_back(std::get<perception::Analyzing>(status).kind); },
+        .on_spans = [&](perception::MeasuredSpans spans) { measured.push_back(std::move(spans)); },
+    });
+    ASSERT_TRUE(outcome) << text_of(outcome.error());
+    EXPECT_THAT(statuses, ElementsAre("silences"));
+    EXPECT_THAT(measured, SizeIs(1));
+    // The model cannot look at pictures, so that tool was never offered.
+    EXPECT_THAT(outcome->steps[0].answers,
+                ElementsAre(Not(HasSubstr("error")), "rejected: unknown action \"look_at\""));
+    EXPECT_EQ(action_calls_text(*outcome), "");
+}
+
+TEST_F(ToolLoop, EndsAfterSixRequestsOrEightActions) {
+    for (int i = 0; i < 7; i++)
+        server.answer({.text = {std::to_string(i)}, .calls = {call("recipe", "[]")}});
+    auto const chatty = turn();
+    ASSERT_TRUE(chatty);
+    EXPECT_EQ(chatty->text, "0\n\n1\n\n2\n\n3\n\n4\n\n5");
+    EXPECT_THAT(server.requests(), SizeIs(6));
+
+    ProviderServer busy;
+    provider = busy.provider("openai");
+    busy.answer({.calls = std::vector(9, call("refresh_directory"))});
+    auto const active = turn();
+    ASSERT_TRUE(active) << text_of(active.error());
+    EXPECT_THAT(active->reply.actions, SizeIs(8));
+    EXPECT_THAT(active->reply.rejected, SizeIs(1));
+    EXPECT_THAT(busy.requests(), SizeIs(1));
+}
+
+TEST_F(ToolLoop, GoesOnWithoutToolsWhereTheModelTakesNone) {
+    server.refuse({.status = 400, .body = R"({"error":{"message":"This model does not support tools"}})"});
+    server.answer({.text = {"Plain\n```json\n{\"action\":\"refresh_directory\"}\n```"}});
+    server.answer({.text = {"Again"}});
+    auto const first = turn();
+    ASSERT_TRUE(first) << text_of(first.error());
+    EXPECT_FALSE(first->used_tools);
+    EXPECT_THAT(first->reply.actions, SizeIs(1));
+    EXPECT_EQ(action_calls_text(*first), first->text);
+    ASSERT_TRUE(turn());
+    EXPECT_THAT(server.requests(), SizeIs(3));
+    EXPECT_THAT(offered(0), SizeIs(13));
+    EXPECT_THAT(offered(1), SizeIs(0));
+    EXPECT_THAT(offered(2), SizeIs(0));
+}
+
+TEST_F(ToolLoop, FailsWhenToolsAreRefusedLate) {
+    server.answer({.calls = {call("refresh_directory")}});
+    server.refuse({.status = 400, .body = "tools are not supported"});
+    auto const outcome = turn();
+    ASSERT_FALSE(outcome);
+    EXPECT_EQ(outcome.error(),
+              session::SessionError(providers::ProviderError(providers::model_without_tools)));
+    EXPECT_THAT(conversation.snapshot_messages(), SizeIs(0));
+    EXPECT_FALSE(conversation.is_busy());
+}
+
+TEST_F(ToolLoop, EndsWhenTheUserStopsIt) {
+    server.answer({.text = {"Never"}, .calls = {call("refresh_directory")}});
+    server.answer({.text = {" shown"}});
+    auto const outcome =
+        run_tool_loop({.session = conversation,
+                       .refusals = refusals,
+                       .client = client,
+                       .provider = provider,
+                       .model = "model-1",
+                       .text = "Go",
+                       .text_sink = [this](std::string_view) { conversation.cancel_running(); }});
+    ASSERT_FALSE(outcome);
+    EXPECT_EQ(outcome.error(), session::SessionError(providers::ProviderError(providers::WasCancelled{})));
+    EXPECT_FALSE(conversation.is_busy());
+}
+
+} // namespace
+} // namespace aiselkwin_core::chat::tools
