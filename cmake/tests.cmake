@@ -29,6 +29,8 @@ add_tests(core core core_assets)
 foreach(module ffmpeg providers chat jobs player media subtitles whisper net vision)
   add_tests(${module} core/${module})
 endforeach()
+file(GLOB prompt_files CONFIGURE_DEPENDS tests/core/chat/prompts/*.txt)   # what the model is told, word for word
+embed_files(chat_test prompts ${prompt_files})
 pkg_check_modules(AVUTIL REQUIRED IMPORTED_TARGET libavutil)   # ffmpeg's own reading of what the gate read
 add_tests(gate core/gate PkgConfig::AVUTIL)
 add_tests(gui app/gui gui gui_assets Qt6::Gui Qt6::Widgets)
