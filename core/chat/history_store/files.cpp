@@ -1,0 +1,197 @@
+#include "core/chat/history_store/files.h"
+
+#include "core/base/json.h"
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/chat/history_store.h"
+#include "core/chat/history_store/unusable_copies.h"
+#include "core/chat/session.h"
+#include "core/paths.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <nlohmann/json.hpp>
+
+namespace aiselkwin_core::chat::history_store {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr log::Logger logger{"aiselkwin_core::chat::history_store"};
+constexpr std::uintmax_t largest_file = 524'288;
+constexpr std::uint64_t format_version = 1;
+constexpr std::array<std::string_view, 3> role_names{"user", "assistant", "action"};
+
+OrderedJson message_record(StoredMessage const& message) {
+    return {{"role", role_names[static_cast<std::size_t>(message.role)]},
+            {"text", message.text},
+            {"at", message.at}};
+}
+
+OrderedJson file_record(std::string_view key, std::vector<StoredMessage> const& messages) {
+    auto records = OrderedJson::array();
+    std::ranges::transform(messages, std::back_inserter(records), message_record);
+    return {{"version", format_version}, {"video", key}, {"messages", std::move(records)}};
+}
+
+std::expected<StoredMessage, json::ParseError> read_message(Json const& record) {
+    auto const role = json::as_text(json::member(record, "role"));
+    auto const name = std::ranges::find(role_names, role.value_or(""));
+    auto text = json::as_text(json::member(record, "text"));
+    auto const at = json::as_integer(json::member(record, "at"));
+    if (name == role_names.end() || !text || !at)
+        return std::unexpected(json::ParseError{"a broken message"});
+    return StoredMessage{static_cast<StoredRole>(name - role_names.begin()), *std::move(text), *at};
+}
+
+struct HistoryFile {
+    std::uint64_t version = 0;
+    std::string video;
+    std::vector<StoredMessage> messages;
+};
+std::expected<HistoryFile, json::ParseError> parse(std::string_view text) {
+    auto const record = TRY(json::parse(text));
+    auto const version = json::as_unsigned(json::member(record, "version"));
+    auto video = json::as_text(json::member(record, "video"));
+    auto const* const messages = json::member(record, "messages");
+    if (!version || !video || !messages || !messages->is_array())
+        return std::unexpected(json::ParseError{"no version, video or messages"});
+    HistoryFile file{.version = *version, .video = *std::move(video)};
+    for (Json const& message : *messages)
+        file.messages.push_back(TRY(read_message(message)));
+    return file;
+}
+
+// None for a file that is there but cannot be used.
+std::optional<std::vector<StoredMessage>> read_file(fs::path const& path, std::string const& key) {
+    auto const shown_path = path_parts::display(path);
+    std::error_code error;
+    auto const size = fs::file_size(path, error);
+    if (error == std::errc::no_such_file_or_directory) return std::vector<StoredMessage>();
+    if (!error && size > largest_file) {
+        logger.warn("chat history too large ({} bytes), ignored: {}", size, shown_path);
+        return std::nullopt;
+    }
+    auto const text = files::read_file(path);
+    if (!text) {
+        logger.warn("chat history unreadable, ignored ({}): {}", text.error().text(), shown_path);
+        return std::nullopt;
+    }
+    auto file = parse(*text);
+    if (!file)
+        logger.warn("chat history corrupt, ignored ({}): {}", file.error().detail, shown_path);
+    else if (file->version != format_version)
+        logger.warn("chat history of format {} (expected {}), ignored: {}", file->version, format_version,
+                    shown_path);
+    else if (file->video != key)
+        logger.warn("chat history of another video, ignored: {}", shown_path);
+    else {
+        auto messages = fit_to_limits(std::move(file->messages), key);
+        logger.info("chat history read: {} message(s)", messages.size());
+        return messages;
+    }
+    return std::nullopt;
+}
+
+std::expected<void, files::IoError> refuse_old_version(fs::path const& folder) {
+    if (!is_old_version_folder(folder)) return {};
+    return std::unexpected(files::IoError(EACCES, "the old version's folder is never written"));
+}
+
+} // namespace
+
+std::optional<StoredMessage> stored_from_message(providers::ChatMessage message, std::int64_t at) {
+    if (message.role == providers::ChatRole::System) return std::nullopt;
+    session::strip_old_images(message);
+    auto const role = message.role == providers::ChatRole::User ? StoredRole::User : StoredRole::Assistant;
+    return StoredMessage{role, std::move(message.text), at};
+}
+
+std::optional<fs::path> history_dir() {
+    auto const data = paths::data_folder();
+    return data ? std::optional(*data / "history") : std::nullopt;
+}
+
+std::vector<StoredMessage> fit_to_limits(std::vector<StoredMessage> messages, std::string_view key) {
+    std::size_t size = json::to_text(file_record(key, {})).size();
+    auto first = messages.end();
+    while (first != messages.begin() &&
+           messages.end() - first < static_cast<std::ptrdiff_t>(session::most_messages)) {
+        size += json::to_text(message_record(*std::prev(first))).size() + 1; // with its comma
+        if (size > largest_file) break;
+        --first;
+    }
+    first = std::ranges::find(first, messages.end(), StoredRole::User, &StoredMessage::role);
+    messages.erase(messages.begin(), first);
+    return messages;
+}
+
+fs::path HistoryFiles::file_of(fs::path const& video) const {
+    return file_name_for(folder_, video_key(video));
+}
+
+void HistoryFiles::mark(fs::path const& file, bool unusable) {
+    std::lock_guard const lock(mutex_);
+    if (unusable)
+        unusable_.insert(file);
+    else
+        unusable_.erase(file);
+}
+
+bool HistoryFiles::is_marked(fs::path const& file) {
+    std::lock_guard const lock(mutex_);
+    return unusable_.contains(file);
+}
+
+std::vector<StoredMessage> HistoryFiles::load(fs::path const& video) {
+    auto const file = file_of(video);
+    auto messages = read_file(file, video_key(video));
+    mark(file, !messages);
+    return std::move(messages).value_or(std::vector<StoredMessage>());
+}
+
+void HistoryFiles::remember_file(fs::path const& video) {
+    mark(file_of(video), true);
+}
+
+std::expected<void, WriteError> HistoryFiles::write_history(fs::path const& video,
+                                                            std::vector<StoredMessage> messages) {
+    TRY(refuse_old_version(folder_));
+    auto const key = video_key(video);
+    auto const file = file_name_for(folder_, key);
+    auto const text = json::to_text(file_record(key, fit_to_limits(std::move(messages), key)));
+    if (is_marked(file)) {
+        auto const copy = set_aside_unreadable(file);
+        if (!copy) return std::unexpected(NotSetAside{copy.error()});
+        if (*copy) prune_unreadable_copies(file);
+        mark(file, false);
+    }
+    TRY(files::write_atomic(file, text));
+    return {};
+}
+
+std::expected<std::size_t, files::IoError> HistoryFiles::clear_history(fs::path const& video) {
+    TRY(refuse_old_version(folder_));
+    auto const file = file_of(video);
+    std::size_t kept = 0;
+    if (read_file(file, video_key(video))) {
+        std::error_code error;
+        fs::remove(file, error);
+        if (error) return std::unexpected(files::IoError(error.value(), error.message()));
+    } else {
+        mark(file, true);
+        if (TRY(set_aside_unreadable(file))) kept = 1;
+    }
+    mark(file, false);
+    auto const copies = list_unreadable_copies(file);
+    if (copies) return std::max(kept, copies->size());
+    if (copies.error().code != ENOENT)
+        logger.warn("chat history folder not listed ({}): {}", copies.error().text(),
+                    path_parts::display(folder_));
+    return kept;
+}
+
+} // namespace aiselkwin_core::chat::history_store

@@ -1,0 +1,129 @@
+#include "core/chat/history_store.h"
+
+#include "core/chat/history_store/store.h"
+#include "tests/support/temporary_folder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace aiselkwin_core::chat::history_store {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::VariantWith;
+
+std::vector<StoredMessage> conversation(std::string question = "Cut it") {
+    return {{StoredRole::User, std::move(question), 1'700'000'000},
+            {StoredRole::Assistant, "Done é \"`\n", 1'700'000'001},
+            {StoredRole::Action, "cut.mp4", -1}};
+}
+
+class HistoryStoreTest : public testing::Test {
+protected:
+    std::vector<std::string> names() const {
+        std::vector<std::string> list;
+        for (auto const& entry : fs::directory_iterator(folder))
+            list.push_back(entry.path().filename().native().substr(64)); // after the hash
+        std::ranges::sort(list);
+        return list;
+    }
+    // Everything handed over so far is on the disk afterwards.
+    std::vector<WriteReport> finish(HistoryStore& store) {
+        store.stop_writer(std::chrono::steady_clock::now() + std::chrono::seconds(30));
+        return store.drain_write_reports();
+    }
+
+    aiselkwin_tests::TemporaryFolder temporary;
+    fs::path folder = temporary.path() / "history";
+    fs::path video = temporary.file("film.mkv");
+    fs::path file = file_name_for(folder, video_key(video));
+};
+
+TEST_F(HistoryStoreTest, KeepsAConversationBetweenRuns) {
+    HistoryStore first(folder, {});
+    EXPECT_EQ(first.read_latest(video), std::nullopt);
+    EXPECT_THAT(first.files()->load(video), IsEmpty());
+    first.save(video, conversation("Old"));
+    first.save(video, conversation());
+    EXPECT_EQ(first.read_latest(video), conversation());
+    EXPECT_THAT(finish(first), IsEmpty());
+    EXPECT_EQ(aiselkwin_tests::read_file(file).substr(0, 13), R"({"version":1,)");
+    first.save(video, conversation("Too late"));
+    EXPECT_EQ(first.read_latest(video), conversation());
+
+    HistoryStore second(folder, {});
+    EXPECT_EQ(second.files()->load(video), conversation());
+    second.clear(video);
+    EXPECT_EQ(second.read_latest(video), std::vector<StoredMessage>());
+    EXPECT_THAT(finish(second), IsEmpty());
+    EXPECT_FALSE(fs::exists(file));
+}
+
+TEST_F(HistoryStoreTest, SetsUnusableFilesAsideBeforeItWrites) {
+    std::string const start = R"({"version":1,"video":")" + video_key(video) + R"(","messages":[)";
+    std::string const unusable[] = {
+        "",
+        "{",
+        R"({"version":2,"video":")" + video_key(video) + R"(","messages":[]})",
+        R"({"version":1,"video":"/another.mkv","messages":[]})",
+        start + R"({"role":"system","text":"","at":1}]})",
+        start + "]}" + std::string(524'289, ' '),
+    };
+    for (std::string const& content : unusable) {
+        fs::remove_all(folder);
+        temporary.file("history" / file.filename(), content);
+        HistoryStore store(folder, {});
+        EXPECT_THAT(store.files()->load(video), IsEmpty());
+        store.save(video, conversation());
+        EXPECT_THAT(finish(store), IsEmpty());
+        EXPECT_EQ(store.files()->load(video), conversation()) << content.substr(0, 80);
+        ASSERT_THAT(names(), SizeIs(2));
+        EXPECT_EQ(aiselkwin_tests::read_file(file.native() + names()[1].substr(5)), content);
+    }
+}
+
+TEST_F(HistoryStoreTest, KeepsTheThreeNewestCopies) {
+    for (char const* const copy : {"100", "200", "300", "300-1", "text"})
+        temporary.file("history" / fs::path(file.filename().native() + ".unreadable-" + copy));
+    temporary.file("history" / file.filename(), "broken");
+    HistoryStore store(folder, {});
+    store.files()->remember_file(video); // its reading never ended
+    store.save(video, conversation());
+    EXPECT_THAT(finish(store), IsEmpty());
+    EXPECT_THAT(names(),
+                ElementsAre(".json", testing::StartsWith(".json.unreadable-1"), ".json.unreadable-300",
+                            ".json.unreadable-300-1", ".json.unreadable-text"));
+
+    HistoryStore clearing(folder, {});
+    clearing.clear(video);
+    auto const reports = finish(clearing);
+    ASSERT_THAT(reports, ElementsAre(VariantWith<CopiesKept>(testing::Field(&CopiesKept::count, 3))));
+}
+
+TEST_F(HistoryStoreTest, TellsOnceThatItCannotWrite) {
+    HistoryStore store(temporary.path() / "iaselkwin" / "history", {}); // the older edition's folder
+    store.save(video, conversation());
+    store.save(video, conversation());
+    store.clear(video);
+    EXPECT_THAT(finish(store),
+                ElementsAre(VariantWith<WriteFailed>(testing::_), VariantWith<NotCleared>(testing::_)));
+    EXPECT_FALSE(fs::exists(temporary.path() / "iaselkwin"));
+}
+
+TEST(HistoryLimits, DropTheOldestUpToAQuestion) {
+    std::vector<StoredMessage> many;
+    for (int i = 0; i < 250; i++)
+        many.push_back({i % 3 == 0 ? StoredRole::User : StoredRole::Action, std::to_string(i), i});
+    auto const fitted = fit_to_limits(many, "key");
+    EXPECT_EQ(fitted.front().at, 51);
+    EXPECT_THAT(fitted, SizeIs(199));
+
+    std::vector<StoredMessage> const large(3, {StoredRole::User, std::string(200'000, 'x'), 1});
+    EXPECT_THAT(fit_to_limits(large, "key"), SizeIs(2));
+}
+
+} // namespace
+} // namespace aiselkwin_core::chat::history_store
