@@ -8,6 +8,7 @@
 #include "tests/support/media.h"
 
 #include <benchmark/benchmark.h>
+#include <fmt/format.h>
 #include <fstream>
 
 namespace {

@@ -3,6 +3,7 @@
 #include "core/base/log.h"
 
 #include <mutex>
+#include <utility>
 
 namespace aiselkwin_tests {
 
