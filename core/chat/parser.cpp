@@ -210,9 +210,8 @@ std::string rejected_note(ParsedReply& reply, std::string_view action, RejectRea
 
 ToolCallAnswer tool_call_result(providers::ToolCall const& call, std::optional<fs::path> const& video,
                                 ParsedReply& reply) {
-    std::string_view const written = text::trim(call.arguments);
-    auto arguments = json::parse(written.empty() ? "{}" : written, json::DuplicateKeys::LastWins);
-    if (!arguments || !arguments->is_object())
+    auto arguments = read_arguments(call.arguments);
+    if (!arguments)
         return {.block = {}, .answer = rejected_note(reply, call.name, ActionError(NoActionKey{}))};
     (*arguments)["action"] = call.name;
     std::string block = fenced_json_block(*arguments);

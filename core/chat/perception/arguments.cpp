@@ -22,13 +22,6 @@ Json const* given(Json const& arguments, std::string_view key) {
 
 } // namespace
 
-std::optional<Json> read_arguments(std::string_view text) {
-    auto const trimmed = text::trim(text);
-    auto arguments = json::parse(trimmed.empty() ? "{}" : trimmed, json::DuplicateKeys::LastWins);
-    if (!arguments || !arguments->is_object()) return std::nullopt;
-    return *std::move(arguments);
-}
-
 std::optional<Duration> time_of(Json const& value) {
     constexpr double most_seconds = 1e7;
     if (auto const text = json::as_text(&value)) return media::timecode::parse_ms(*text);

@@ -21,9 +21,6 @@ constexpr std::string_view wrong_order = "error: end must come after start";
 constexpr std::string_view budget_used_up =
     "error: the analysis budget of this turn is used up; answer with what you have";
 
-// No text at all counts as an empty object; none when it is no object.
-std::optional<nlohmann::json> read_arguments(std::string_view text);
-
 // A time code, or a number of seconds.
 std::optional<Duration> time_of(nlohmann::json const& value);
 [[nodiscard]] OrAnswer<std::optional<Duration>> request_time(nlohmann::json const& arguments,
