@@ -39,8 +39,8 @@ Catalog with_encoders(std::vector<std::string> const& names) {
 // and for what is derived from them.
 std::string filled(Recipe const& recipe, RecipeVariant const& variant) {
     std::map<std::string_view, std::string_view> values = {
-        {"video", "\"film.mkv\""}, {"start", "0.2"},          {"end", "0.8"},
-        {"length", "0.6"},         {"duration", "0.5"},       {"percent", "50"},
+        {"video", "\"film.mkv\""}, {"start", "0.1"},          {"end", "0.4"},
+        {"length", "0.3"},         {"duration", "0.3"},       {"percent", "50"},
         {"factor", "0.50"},        {"size_mb", "1"},          {"video_kbps", "1000"},
         {"maxrate_kbps", "1500"},  {"bufsize_kbps", "2000"},  {"nb_frames", "12"},
         {"logo", "\"logo.png\""},  {"audio", "\"tone.wav\""}, {"subtitles", "\"words.srt\""},
@@ -65,14 +65,15 @@ bool needs_hardware(RecipeVariant const& variant) {
 // A recipe that the gate refuses, or on which ffmpeg fails, would teach the model something wrong.
 TEST(Recipes, AllPassTheGateAndRun) {
     aiselkwin_tests::TemporaryFolder const folder;
-    folder.file("words.srt", "1\n00:00:00,000 --> 00:00:00,900\nHello\n");
+    folder.file("words.srt", "1\n00:00:00,000 --> 00:00:00,400\nHello\n");
     auto const film = folder.path() / "film.mkv";
     fs::copy_file(aiselkwin_tests::small_sound(), folder.path() / "tone.wav");
     fs::copy_file(
         aiselkwin_tests::media("logo.png", {"-f", "lavfi", "-i", "color=red:size=16x16", "-frames:v", "1"}),
         folder.path() / "logo.png");
+    // Short, since most recipes encode it.
     fs::copy_file(aiselkwin_tests::media("spoken.mkv", {"-i", aiselkwin_tests::small_film(), "-i",
-                                                        folder.path() / "words.srt", "-t", "1", "-map", "0",
+                                                        folder.path() / "words.srt", "-t", "0.5", "-map", "0",
                                                         "-map", "1", "-c", "copy", "-c:s", "srt"}),
                   film);
 
@@ -112,7 +113,7 @@ TEST(Recipes, AllPassTheGateAndRun) {
     };
     {
         std::vector<std::jthread> workers;
-        for (int i = 0; i < 4; i++)
+        for (int i = 0; i < 8; i++)
             workers.emplace_back(work);
     }
     for (Run const& run : runs)
