@@ -21,14 +21,27 @@ std::expected<void, SystemError> outcome(int result) {
     return {};
 }
 
+// Many network shares and NTFS disks know no move that refuses an existing name, and some know no hard links
+// either. Making an empty entry does refuse it everywhere; the plain move then replaces only that.
+std::expected<void, SystemError> move_onto_placeholder(fs::path const& from, fs::path const& to) {
+    struct stat source {};
+    TRY(outcome(lstat(from.c_str(), &source)));
+    bool const is_folder = S_ISDIR(source.st_mode);
+    if (is_folder)
+        TRY(outcome(mkdir(to.c_str(), 0700)));
+    else if (!Descriptor(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)))
+        return std::unexpected(SystemError{errno});
+    auto moved = move_replacing(from, to);
+    if (!moved) is_folder ? rmdir(to.c_str()) : unlink(to.c_str());
+    return moved;
+}
+
 } // namespace
 
 std::expected<void, SystemError> move_no_replace(fs::path const& from, fs::path const& to) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return {};
     if (errno != EINVAL) return std::unexpected(SystemError{errno});
-    // Some network file systems know no such flag; a hard link refuses an existing name just as well.
-    TRY(outcome(link(from.c_str(), to.c_str())));
-    return outcome(unlink(from.c_str()));
+    return move_onto_placeholder(from, to);
 }
 
 std::expected<void, SystemError> move_replacing(fs::path const& from, fs::path const& to) {
