@@ -90,9 +90,10 @@ std::string label_of(std::size_t position, ffmpeg::probe::MediaTrack const& trac
 }
 
 std::optional<TrackSource> source_of(std::uint32_t stream, std::optional<std::string> const& codec) {
-    constexpr std::string_view texts[] = {"srt", "ass", "ssa", "text", "subrip", "webvtt", "mov_text"};
+    constexpr std::string_view texts[] = {"srt", "text", "subrip", "webvtt", "mov_text"};
     constexpr std::string_view pictures[] = {"dvd_subtitle", "dvb_subtitle", "hdmv_pgs_subtitle"};
     if (!codec) return std::nullopt;
+    if (*codec == "ass" || *codec == "ssa") return EmbeddedText{stream, subtitles::SubtitleFormat::Ass};
     if (std::ranges::count(texts, *codec) > 0) return EmbeddedText{stream};
     if (std::ranges::count(pictures, *codec) > 0) return EmbeddedBitmap{stream};
     return std::nullopt;
@@ -108,15 +109,17 @@ std::expected<Cues, std::string> load_file(std::filesystem::path const& path) {
     return shown_cues(*parsed);
 }
 
-// ffmpeg writes any text stream as SubRip; its few kilobytes need no file on the way.
-std::expected<Cues, std::string> extract_stream(std::uint32_t stream, std::filesystem::path const& ffmpeg,
+// A stream's few kilobytes need no file on the way.
+std::expected<Cues, std::string> extract_stream(EmbeddedText const& track,
+                                                std::filesystem::path const& ffmpeg,
                                                 std::filesystem::path const& film, CancelToken const& stop) {
+    std::string const format = track.format == subtitles::SubtitleFormat::Ass ? "ass" : "srt";
     auto const failed = [](std::string_view reason) {
         return std::unexpected(fmt::format("the subtitle track could not be extracted: {}", reason));
     };
     auto child = process::spawn_child(pipe_run::command(
         ffmpeg, {"-nostdin", "-hide_banner", "-loglevel", "error", "-i", film.native(), "-map",
-                 fmt::format("0:s:{}", stream), "-c:s", "srt", "-f", "srt", "pipe:1"}));
+                 fmt::format("0:s:{}", track.stream), "-c:s", format, "-f", format, "pipe:1"}));
     if (!child) return failed(child.error().text());
     std::string text;
     auto const failure = pipe_run::read_to_end(
@@ -129,7 +132,7 @@ std::expected<Cues, std::string> extract_stream(std::uint32_t stream, std::files
         },
         stop);
     if (failure) return failed(*failure);
-    auto const parsed = subtitles::formats::parse(text, subtitles::SubtitleFormat::Srt);
+    auto const parsed = subtitles::formats::parse(text, track.format);
     if (!parsed) return failed(subtitles::text_of(parsed.error()));
     return shown_cues(*parsed);
 }
@@ -163,7 +166,7 @@ std::expected<Cues, std::string> extract_subtitle_track(TrackSource const& sourc
                                                         CancelToken const& stop) {
     using Result = std::expected<Cues, std::string>;
     return match(
-        source, [&](EmbeddedText const& text) { return extract_stream(text.stream, ffmpeg, film, stop); },
+        source, [&](EmbeddedText const& text) { return extract_stream(text, ffmpeg, film, stop); },
         [](EmbeddedBitmap const&) -> Result {
             return std::unexpected("a bitmap subtitle carries pictures, never text");
         },

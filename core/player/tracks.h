@@ -22,6 +22,8 @@ namespace aiselkwin_core::player {
 
 struct EmbeddedText {
     std::uint32_t stream = 0; // among the film's subtitle streams
+    // What it is read as: SubRip cannot tell the shapes that ASS draws from words.
+    subtitles::SubtitleFormat format = subtitles::SubtitleFormat::Srt;
     bool operator==(EmbeddedText const&) const = default;
 };
 struct EmbeddedBitmap {
@@ -62,7 +64,8 @@ struct Tracks {
     [[nodiscard]] std::optional<std::uint32_t> burnt_in() const; // the selected stream of pictures
     // The subtitle file that is named like this one or like this film, whatever their extensions.
     [[nodiscard]] std::optional<std::size_t> find_file(std::filesystem::path const& path) const;
-    // Where exactly this file is listed, after it was added when it was not; nothing for other kinds of files.
+    // Where exactly this file is listed, after it was added when it was not; nothing for other kinds of
+    // files.
     std::optional<std::size_t> find_or_add_file(std::filesystem::path const& path);
 };
 

@@ -81,6 +81,23 @@ TEST(Tracks, ComeOutOfTheFilm) {
     EXPECT_THAT(missing.error(), testing::HasSubstr("could not be extracted: ffmpeg failed: exit code: 1: "));
 }
 
+TEST(Tracks, ShapesThatAnEmbeddedTrackDrawsAreNoWords) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const words =
+        folder.file("words.ass", "[Script Info]\nScriptType: v4.00+\n\n[Events]\n"
+                                 "Format: Layer, Start, End, Text\n"
+                                 "Dialogue: 0,0:00:00.50,0:00:01.50,{\\p1}m 0 0 l 9 0 9 9{\\p0}\n"
+                                 "Dialogue: 0,0:00:00.50,0:00:01.50,{\\i1}Said\\Ntwice\n");
+    auto const film = aiselkwin_tests::media("drawn.mkv", {"-i", aiselkwin_tests::small_film(), "-i", words,
+                                                           "-map", "0", "-map", "1", "-c", "copy"});
+    auto const info = ffmpeg::probe::probe_media_info("ffprobe", film);
+    ASSERT_TRUE(info);
+    auto const cues =
+        tracks::extract_subtitle_track(tracks::of(*info).subtitles.at(0).source, "ffmpeg", film);
+    ASSERT_TRUE(cues) << cues.error();
+    EXPECT_EQ(tracks::find_cue(*cues, seconds(1)), "Said\ntwice");
+}
+
 TEST(Tracks, FindFilesWhoseNamesAreNoText) {
     aiselkwin_tests::TemporaryFolder const folder;
     auto const broken = folder.file("film\xFF.srt");
