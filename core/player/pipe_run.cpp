@@ -50,14 +50,14 @@ std::optional<std::string> read_to_end(process::Child child, std::string_view wh
     (void)start_thread("slk-pipe-error", [sender = std::move(sender), pipe = std::move(child.error)] {
         sender.send(last_bytes(pipe));
     });
-    {
+    auto const result = [&] { // whoever stops may touch the child only before it is reaped
         std::stop_callback const on_stop(stop, [&child] { child.end_group(); });
-        auto const result = read(child.output);
-        throw_if_cancelled(stop);
-        if (!result) {
-            child.end_and_reap();
-            return fmt::format("reading ffmpeg's {} failed: {}", what, result.error().text());
-        }
+        return read(child.output);
+    }();
+    throw_if_cancelled(stop);
+    if (!result) {
+        child.end_and_reap();
+        return fmt::format("reading ffmpeg's {} failed: {}", what, result.error().text());
     }
     auto const ending = child.wait_until(std::chrono::steady_clock::now() + time_to_exit, stop);
     if (!ending) {
