@@ -7,7 +7,6 @@
 #include "core/base/thread.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/ffmpeg/run/job.h"
-
 #include "core/player/audio_pipe.h"
 
 #include <array>

@@ -2,6 +2,7 @@
 
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
+#include "core/media/timecode.h"
 #include "core/subtitles/markup.h"
 
 #include <algorithm>
@@ -11,6 +12,7 @@
 namespace aiselkwin_core::subtitles::transcript {
 
 namespace fs = std::filesystem;
+using media::timecode::format_hms_millis;
 
 namespace {
 
@@ -36,12 +38,6 @@ std::size_t html_tag_length(std::string_view text) {
     if (end == none || end < 2 || text[end] == '<') return 0;
     bool const tag = text[1] == '/' || text::is_ascii_letter(text[1]) || text::is_ascii_digit(text[1]);
     return tag ? end + 1 : 0;
-}
-
-std::string time_code(Duration time) {
-    std::uint64_t const s = time.whole_seconds();
-    return fmt::format("{:02}:{:02}:{:02}.{:03}", s / 3600, s / 60 % 60, s % 60,
-                       time.subsecond_nanoseconds() / 1'000'000);
 }
 
 std::string display_text(std::string_view cue_text) {
@@ -172,8 +168,8 @@ std::string format_transcript_answer(ParsedSubtitles const& subtitles, std::stri
     };
     if (subtitles.skipped > 0) add(" ({} unreadable, skipped)", subtitles.skipped);
     if (request.start || request.end)
-        add(", from {} to {}", time_code(request.start.value_or(Duration())),
-            request.end ? time_code(*request.end) : "the end");
+        add(", from {} to {}", format_hms_millis(request.start.value_or(Duration())),
+            request.end ? format_hms_millis(*request.end) : "the end");
     if (!search.empty()) add(", containing {}", in_quotes(search));
     if (matches.empty()) return answer + "; no cue matches";
     add("; {} matching:", matches.size());
@@ -181,9 +177,10 @@ std::string format_transcript_answer(ParsedSubtitles const& subtitles, std::stri
     constexpr std::size_t reserve = 160; // for the closing notice
     constexpr std::string_view ellipsis = "…";
     for (std::size_t i = 0; i < matches.size(); ++i) {
-        std::string const start = time_code(milliseconds(matches[i].cue->start_ms));
-        std::string const line = fmt::format(
-            "\n[{} → {}] {}", start, time_code(milliseconds(matches[i].cue->end_ms)), matches[i].text);
+        std::string const start = format_hms_millis(milliseconds(matches[i].cue->start_ms));
+        std::string const line =
+            fmt::format("\n[{} → {}] {}", start, format_hms_millis(milliseconds(matches[i].cue->end_ms)),
+                        matches[i].text);
         if (answer.size() + line.size() + reserve <= request.byte_budget) {
             answer += line;
         } else if (i == 0) {
