@@ -25,7 +25,7 @@ constexpr float block_gap = 14; // between the buttons, the position, the menus 
 constexpr float time_gap = 10;  // beside the position slider
 constexpr float menu_gap = 6, mute_gap = 6;
 constexpr float widest_menu = 130;
-constexpr float least_slider = 200;
+constexpr float least_slider = 200, least_slider_with_menus = 80;
 
 // Where the parts of the bar go.
 struct Places {
@@ -51,7 +51,8 @@ public:
         auto const times =
             time_text(state_.drag ? state_.drag->target : snapshot_.position, snapshot_.duration);
         float const times_width = time_width(ui_.context(), times);
-        auto const layout = transport_geometry(ui_.rect().width(), times_width, tracks_.audio_labels.size());
+        auto const layout = transport_geometry(ui_.rect().width(), times_width, tracks_.audio_labels.size(),
+                                               ui_.rect().height());
         Places const places{ui_.rect(),
                             ui_.rect().top + std::max(0.f, (ui_.rect().height() - layout.height) / 2)};
         int const controls_row = layout.slider_own_row ? 1 : 0;
@@ -61,16 +62,13 @@ public:
         Rect position = places.row(0);
         if (!layout.slider_own_row) {
             position.left += buttons_width;
-            position.right = show_menus(places.row(0), controls_end, layout.audio_menu, layout.subtitles_menu,
-                                        layout.menu_width);
+            position.right = controls_end;
         }
+        if (layout.menus_own_row)
+            show_menus(places.row(controls_row + 1), ui_.rect().right, layout.menu_width);
+        else
+            position.right = show_menus(places.row(0), controls_end, layout.menu_width) - block_gap;
         show_position(position, times, times_width);
-        if (layout.menus_own_row) {
-            bool const audio = tracks_.audio_labels.size() > 1;
-            float const count = audio ? 2 : 1;
-            float const width = std::min((ui_.rect().width() - menu_gap * (count - 1)) / count, widest_menu);
-            show_menus(places.row(controls_row + 1), ui_.rect().right, audio, true, width);
-        }
         return std::move(events_);
     }
 
@@ -121,20 +119,15 @@ private:
         return mute.left;
     }
 
-    // The last one ends at `right`. Gives what is left of the row beside them.
-    float show_menus(Rect row, float right, bool audio, bool subtitles, float width) {
-        float const count = static_cast<float>(audio) + static_cast<float>(subtitles);
-        if (count == 0) return right;
-        float const left = right - count * width - (count - 1) * menu_gap;
-        Rect place = Rect::at({left, row.top}, {width, row_height});
-        if (audio) {
-            if (auto const picked =
-                    menu(place, "Player.AudioTrack", tracks_.current_audio, tracks_.audio_labels))
-                command(AudioTrack{*picked});
-            place = place.moved({width + menu_gap, 0});
-        }
-        if (subtitles) show_subtitles(place);
-        return left - block_gap;
+    // The last one ends at `right`. Gives the left end of the first.
+    float show_menus(Rect row, float right, float width) {
+        Rect place = Rect::at({right - width, row.top}, {width, row_height});
+        show_subtitles(place);
+        if (tracks_.audio_labels.size() < 2) return place.left;
+        place = place.moved({-width - menu_gap, 0});
+        if (auto const picked = menu(place, "Player.AudioTrack", tracks_.current_audio, tracks_.audio_labels))
+            command(AudioTrack{*picked});
+        return place.left;
     }
 
     void show_subtitles(Rect place) {
@@ -189,9 +182,8 @@ std::uint8_t TransportState::toggle_mute(std::uint8_t volume) {
     return volume;
 }
 
-TransportLayout transport_geometry(float width, float time_width, std::size_t audio_tracks) {
-    bool const has_audio = audio_tracks >= 2;
-    float const menus = has_audio ? 2 : 1; // subtitles can always be loaded
+TransportLayout transport_geometry(float width, float time_width, std::size_t audio_tracks, float room) {
+    float const menus = audio_tracks > 1 ? 2 : 1; // subtitles can always be loaded
     auto const left_by = [&](float beside) {
         return width - buttons_width - beside - block_gap - 2 * time_gap;
     };
@@ -199,16 +191,20 @@ TransportLayout transport_geometry(float width, float time_width, std::size_t au
     layout.volume_width =
         std::clamp(90 - std::max(0.f, 2 * time_width + least_slider - left_by(widest_menu)), 60.f, 90.f);
     float const free = left_by(mute_gap + layout.volume_width + row_height) - 2 * time_width;
-    float const with_menus = free - block_gap - menu_gap * (menus - 1);
+    float const for_menus = free - block_gap - menu_gap * (menus - 1);
+    if (for_menus - widest_menu * menus >= least_slider) return layout;
+
+    TransportLayout rows{.height = row_height + row_pitch,
+                         .menu_width = std::min((width - menu_gap * (menus - 1)) / menus, widest_menu),
+                         .menus_own_row = true};
     if (free < least_slider) {
-        layout = {.height = row_height + 2 * row_pitch, .slider_own_row = true, .menus_own_row = true};
-    } else if (with_menus - widest_menu * menus < least_slider) {
-        layout.height = row_height + row_pitch;
-        layout.menus_own_row = true;
+        rows.height += row_pitch;
+        rows.slider_own_row = true;
     } else {
-        layout.audio_menu = has_audio;
-        layout.subtitles_menu = true;
+        rows.volume_width = layout.volume_width;
     }
+    if (rows.height <= room) return rows;
+    layout.menu_width = std::clamp((for_menus - least_slider_with_menus) / menus, 56.f, widest_menu);
     return layout;
 }
 

@@ -7,6 +7,7 @@
 #include "app/ui/transport_command.h"
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string>
 #include <variant>
@@ -70,17 +71,16 @@ struct SetVolume {
 };
 using TransportEvent = std::variant<TransportCommand, SetVolume>;
 
-// In as many rows as the width asks for.
+// In as many rows as the width asks for, or squeezed into one where there is no height for more.
 struct TransportLayout {
     float volume_width = 90;
     float height = 34;
     float menu_width = 130;
-    bool audio_menu = false; // beside the others
-    bool subtitles_menu = false;
     bool slider_own_row = false;
     bool menus_own_row = false;
 };
-TransportLayout transport_geometry(float width, float time_width, std::size_t audio_tracks);
+TransportLayout transport_geometry(float width, float time_width, std::size_t audio_tracks,
+                                   float room = std::numeric_limits<float>::infinity());
 float bar_height(gui::Context& context, float width, TransportSnapshot const& snapshot,
                  TransportTracks const& tracks);
 
