@@ -58,6 +58,7 @@ std::vector<SuggestionChip> const& PlayerView::chips() const {
 
 void PlayerView::toggle_mute() {
     sound_.set_volume(bar_.toggle_mute(sound_.volume()));
+    requests.volume_to_store = std::exchange(bar_.volume_to_store, {});
 }
 
 void PlayerView::take_in_answers(gui::Context& context) {

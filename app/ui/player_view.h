@@ -74,9 +74,8 @@ public:
     [[nodiscard]] std::optional<std::filesystem::path> video() const;
     [[nodiscard]] std::optional<aiselkwin_core::Duration> position() const;
     [[nodiscard]] bool has_markers() const;
-    [[nodiscard]] std::uint64_t pictures_shown() const {
-        return pictures_shown_;
-    } // since the program started
+    // Since the program started.
+    [[nodiscard]] std::uint64_t pictures_shown() const { return pictures_shown_; }
 
     // Carried out in the next frame, in order.
     void route_command(TransportCommand command);
