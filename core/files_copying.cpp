@@ -34,9 +34,12 @@ std::expected<void, IoError> copy_bytes(platform::Descriptor const& from, platfo
     std::vector<std::byte> piece(1 << 20);
     for (;;) {
         auto const count = TRY(platform::read_some(from, piece));
-        if (count == 0) return {};
+        if (count == 0) break;
         TRY(platform::write_all(to, std::span(piece).first(count)));
     }
+    // Only when a file is closed does a network disk say that it did not fit. Any of its descriptors will do.
+    if (close(dup(to.get())) != 0) return std::unexpected(system_error());
+    return {};
 }
 
 // Whether the target's name was free, and the copy made.

@@ -1,6 +1,7 @@
 #include "core/files.h"
 
 #include "core/base/thread.h"
+#include "tests/support/failing_call.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/temporary_folder.h"
 
@@ -8,12 +9,14 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 namespace {
 
 using namespace aiselkwin_core;
 using aiselkwin_tests::read_file;
 using aiselkwin_tests::TemporaryFolder;
+using aiselkwin_tests::with_failing_call;
 using testing::ElementsAre;
 using testing::HasSubstr;
 namespace fs = std::filesystem;
@@ -152,6 +155,18 @@ TEST(Copying, TakesTheFirstFreeName) {
 
     ASSERT_EQ(mkfifo((folder.path() / "pipe").c_str(), 0600), 0);
     EXPECT_FALSE(files::copy_into_folder(folder.path() / "pipe", clips));
+}
+
+// Some network disks take every byte and tell only at the end that there was no room.
+TEST(Copying, IsNotDoneBeforeTheFileIsClosed) {
+    TemporaryFolder const folder;
+    auto const clip = folder.file("clip.mp4", "clip");
+    with_failing_call({.number = SYS_close, .error = EDQUOT}, [&] {
+        auto const copy = files::copy_into_folder(clip, folder.path());
+        ASSERT_FALSE(copy);
+        EXPECT_EQ(copy.error().code, EDQUOT);
+    });
+    EXPECT_EQ(entries_in(folder.path()), 1u);
 }
 
 TEST(Moving, KeepsWhatIsInTheWay) {
