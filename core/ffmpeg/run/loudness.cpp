@@ -138,7 +138,8 @@ std::optional<std::string> with_measurement(std::string_view loudnorm,
     for (auto const& parameter : filter->params) {
         if (is_measured(*parameter.key) || *parameter.key == "print_format") continue;
         linear_chosen |= *parameter.key == "linear";
-        parameters.push_back(*parameter.key + "=" + parameter.value);
+        // As written: without its quotes a value could end the filter and begin one that nobody approved.
+        parameters.emplace_back(loudnorm.substr(parameter.start, parameter.end - parameter.start));
     }
     for (auto const& [key, value] : measured)
         if (key != "linear" || !linear_chosen) parameters.push_back(fmt::format("{}={}", key, value));

@@ -132,6 +132,8 @@ TEST(Loudness, IsWrittenIntoTheFilter) {
         {"[0:a]loudnorm[a]", std::string("[0:a]loudnorm=") + measured + ":linear=true[a]"},
         {"loudnorm=print_format=json:I=-23:measured_TP=4:linear=false",
          std::string("loudnorm=I=-23:linear=false:") + measured},
+        {"loudnorm=enable='1,amovie=other.wav,loudnorm'",
+         std::string("loudnorm=enable='1,amovie=other.wav,loudnorm':") + measured + ":linear=true"},
     };
     for (auto const& c : cases)
         EXPECT_EQ(with_measurement(c.graph, figures), c.expected);
