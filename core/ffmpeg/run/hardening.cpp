@@ -59,7 +59,11 @@ void append_output(Arguments& arguments, gate::PreparedCommand const& command,
     std::string const muxer(command.format.muxer);
     switch (command.output_kind) {
     case gate::OutputKind::Single:
-        append(arguments, std::array<std::string, 3>{"-f", muxer, output.native()});
+        append(arguments, std::array<std::string, 2>{"-f", muxer});
+        // Only then is the path no pattern: "a%db/still.png" would become a file in the folder "a1b".
+        if (muxer == "image2" && output.native().contains('%'))
+            append(arguments, std::array<std::string, 2>{"-update", "1"});
+        arguments.push_back(output.native());
         break;
     case gate::OutputKind::PictureSeries:
         append(arguments, std::array<std::string, 3>{"-f", "image2", numbered_output(output)});

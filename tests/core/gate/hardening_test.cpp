@@ -70,6 +70,19 @@ TEST_F(Hardening, RunsWhatTheGateApproved) {
     EXPECT_FALSE(runs("-c copy", "film.ts")) << "an existing file was replaced";
 }
 
+TEST_F(Hardening, WritesAPictureIntoAFolderWhoseNameLooksLikeAPattern) {
+    auto const other = temporary.path() / "a1b", wanted = temporary.path() / "a%db";
+    std::filesystem::create_directory(other);
+    std::filesystem::create_directory(wanted);
+    auto picture = build("-frames:v 1", "still.webp").value();
+    picture.format = {"png", "image2", allow::formats::CounterMode::PictureSeries};
+    auto const ended = process::run_program("ffmpeg", run::base_args(picture, wanted / "still.png"),
+                                            std::chrono::seconds(100));
+    EXPECT_TRUE(ended && ended->success);
+    EXPECT_TRUE(std::filesystem::exists(wanted / "still.png"));
+    EXPECT_TRUE(std::filesystem::is_empty(other));
+}
+
 // A playlist that calls itself a film would have ffmpeg open whatever it lists.
 TEST_F(Hardening, OpensNoPlaylist) {
     std::filesystem::copy_file(aiselkwin_tests::small_film(), temporary.path() / "secret.mp4");
