@@ -226,14 +226,27 @@ read_seeks(Reader const& reader, std::span<Duration const> seek_points, catalog:
     return options;
 }
 
-std::expected<void, Refusal> check_inputs_against(fs::path const& output, bool bounded,
+// What makes an input go on without end. A graph may end a generator by itself.
+std::optional<std::string> endless_by(ExtraInput const& input, bool has_graph) {
+    auto const* const generator = std::get_if<Generator>(&input.source);
+    if (input.loop_option || !generator || has_graph) return input.loop_option;
+    return endless_generator(generator->text);
+}
+
+std::expected<void, Refusal> check_inputs_against(fs::path const& output, SideOptions const& output_side,
                                                   std::span<ExtraInput const> inputs) {
     for (auto const& input : inputs)
         if (auto const* const file = std::get_if<InputFile>(&input.source);
             file && safety::same_path(file->path, output))
             return refuse(WritesInput{"-i"});
+    if (output_side.bounded) return {};
+    auto const& written = output_side.arguments;
+    bool const has_graph = std::ranges::any_of(written, [](std::string const& argument) {
+        return argument == "-filter_complex" || argument == "-lavfi";
+    });
     for (auto const& input : inputs)
-        if (!bounded && input.loop_option && !input.bounded) return refuse(EndlessInput{*input.loop_option});
+        if (auto const option = endless_by(input, has_graph); option && !input.bounded)
+            return refuse(EndlessInput{*option});
     return {};
 }
 
@@ -249,7 +262,7 @@ std::expected<PreparedCommand, Refusal> build_command(std::span<std::string cons
     auto const side =
         TRY(check_option_list(reader.pending, OptionPlace::Output, video, catalogue, output.muxer()));
     auto const input_options = TRY(read_seeks(reader, seek_points, catalogue));
-    TRY(check_inputs_against(output.path, side.bounded, reader.extra_inputs));
+    TRY(check_inputs_against(output.path, side, reader.extra_inputs));
     TRY(check_muxer_carried(output.muxer(), output.format.counter, catalogue));
     if (output.kind == OutputKind::Parts)
         TRY(check_muxer_carried(output.format.muxer, output.format.counter, catalogue));

@@ -64,6 +64,7 @@ TEST_F(GateTest, TellsTheModelWhatIsWrong) {
         {"-loop 1 -i logo.png", "out.mp4",
          "the input loops without end (-loop) and nothing bounds the output"},
         {"-stream_loop -1 -i logo.png", "out.mp4", "the input loops without end (-stream_loop)"},
+        {"-f lavfi -i anullsrc=r=48000 -c:v copy", "out.mp4", "the input loops without end (anullsrc)"},
         {"-i new.mkv", "new.mkv",
          "the output is the same file as the one named by -i, which is never written over"},
         {"-f lavfi -i [x]color", "out.mp4",
@@ -84,6 +85,13 @@ TEST_F(GateTest, TellsTheModelWhatIsWrong) {
     for (auto const& c : cases)
         EXPECT_EQ(refusal(c.arguments, c.output).substr(0, std::string_view(c.text).size()), c.text)
             << c.arguments << " -> " << c.output;
+}
+
+TEST_F(GateTest, AcceptsAGeneratorThatSomethingEnds) {
+    for (auto const* const arguments :
+         {"-f lavfi -i anullsrc=d=5", "-t 5 -f lavfi -i anullsrc", "-f lavfi -i anullsrc -shortest",
+          "-f lavfi -i color -filter_complex [1:v][0:v]overlay=shortest=1"})
+        EXPECT_EQ(refusal(arguments), "") << arguments;
 }
 
 TEST_F(GateTest, SeeksTheLoadedVideoOnceAndInOnePlace) {

@@ -31,7 +31,7 @@ TEST_F(Hardening, LeavesNothingThatFfmpegReadsOtherwise) {
         "-ss 1 -i film.mp4 -t 5 -c:v libx264 -crf 23 -preset fast -an -movflags +faststart",
         "-i logo.png -filter_complex [0:v][1:v]overlay=10:10[v] -map [v] -map 0:a? -c:a copy -shortest",
         "-loop 1 -t 3 -i logo.png -f lavfi -i anullsrc=r=44100:cl=stereo -map 1 -map 2 -disposition:v "
-        "default",
+        "default -shortest",
         "-vn -b:a 128k -ar 44100 -metadata title=-y -metadata:s:a:0 language=eng -map_metadata -1 -fps_mode "
         "cfr",
         "-ss -5 -to 10 -vsync 0 -r 30000:1001 -s hd720 -aspect 16:9 -threads 0 -tag:v hvc1 -bsf:v "
