@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 #include <mutex>
 
 namespace aiselkwin_tests {
@@ -30,16 +31,20 @@ std::vector<std::string> joined(std::initializer_list<std::vector<std::string>> 
 std::filesystem::path media(std::string const& name, std::vector<std::string> const& arguments) {
     static TemporaryFolder const folder;
     static std::mutex mutex;
-    std::lock_guard const lock(mutex);
+    static std::map<std::string, std::once_flag> made; // several threads may each make another one
     auto const path = folder.path() / name;
-    if (std::filesystem::exists(path)) return path;
-    auto const run = aiselkwin_core::process::run_program(
-        "ffmpeg", joined({{"-v", "error", "-nostdin", "-y"}, arguments, {path.native()}}),
-        std::chrono::minutes(1));
-    if (!run || !run->success) {
+    auto& once = [&]() -> std::once_flag& {
+        std::lock_guard const lock(mutex);
+        return made[name];
+    }();
+    std::call_once(once, [&] {
+        auto const run = aiselkwin_core::process::run_program(
+            "ffmpeg", joined({{"-v", "error", "-nostdin", "-y"}, arguments, {path.native()}}),
+            std::chrono::minutes(1));
+        if (run && run->success) return;
         std::fprintf(stderr, "ffmpeg could not make %s\n", name.c_str());
         std::abort();
-    }
+    });
     return path;
 }
 

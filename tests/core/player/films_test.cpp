@@ -2,6 +2,7 @@
 #include "tests/support/media.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace aiselkwin_core::player {
 namespace {
@@ -21,17 +22,40 @@ Arguments joined(std::initializer_list<Arguments> lists) {
     return all;
 }
 
+struct Film {
+    char const* name;
+    Arguments arguments;
+    double length, seen, heard; // seconds
+    std::uint32_t width = 64, height = 36;
+};
+
+void play(Film const& c) {
+    SCOPED_TRACE(c.name);
+    auto film = opened(media(c.name, c.arguments), c.length);
+    film.has_sound = c.heard > 0;
+    film.has_picture = c.seen > 0;
+    TestPlayer player(film, TestPlayer::Card::Plays, c.width, c.height);
+    player.obey(player.controller.play());
+    double const delay = std::string_view(c.name).starts_with("late") ? 0.5 : 0;
+    int furthest_apart = 0;
+    player.until([&] {
+        if (player.controller.position() < *Duration::of_seconds(c.seen))
+            furthest_apart = std::max(furthest_apart, player.pictures_apart(delay).value_or(0));
+        return player.controller.is<Ended>();
+    });
+    EXPECT_LE(furthest_apart, 1);
+    EXPECT_NEAR(static_cast<double>(player.pictures_seen) / 25, c.seen, 0.1);
+    EXPECT_NEAR(static_cast<double>(player.samples_heard) / 96000, c.heard, 0.1);
+    EXPECT_EQ(player.controller.failure_text(), std::nullopt);
+}
+
 // Every kind of file plays from its beginning to its end, seen and heard for as long as it has pictures and
-// sound, and in step wherever it has both.
+// sound, and in step wherever it has both. Most of the time goes by while ffmpeg starts: they play side by
+// side.
 TEST(Films, PlayWhateverTheyAre) {
     Arguments const lossless = {"-c:v", "ffv1", "-c:a", "pcm_s16le"};
     Arguments const late = {"-itsoffset", "0.5"};
-    struct {
-        char const* name;
-        Arguments arguments;
-        double length, seen, heard; // seconds
-        std::uint32_t width = 64, height = 36;
-    } const cases[] = {
+    Film const films[] = {
         {"portrait.mkv", joined({timed_picture("scale=36:64"), timed_sound(2), lossless}), 2, 2, 2, 36, 64},
         {"odd-size.mkv", joined({timed_picture("scale=63:35"), timed_sound(2), lossless}), 2, 2, 2, 62, 34},
         {"changing-rate.mkv",
@@ -52,25 +76,9 @@ TEST(Films, PlayWhateverTheyAre) {
         // Ends long before the length that its container tells.
         {"cut-off.mkv", joined({timed_picture(), timed_sound(2), lossless}), 60, 2, 2},
     };
-    for (auto const& c : cases) {
-        SCOPED_TRACE(c.name);
-        auto film = opened(media(c.name, c.arguments), c.length);
-        film.has_sound = c.heard > 0;
-        film.has_picture = c.seen > 0;
-        TestPlayer player(film, TestPlayer::Card::Plays, c.width, c.height);
-        player.obey(player.controller.play());
-        double const delay = std::string_view(c.name).starts_with("late") ? 0.5 : 0;
-        int furthest_apart = 0;
-        player.until([&] {
-            if (player.controller.position() < *Duration::of_seconds(c.seen))
-                furthest_apart = std::max(furthest_apart, player.pictures_apart(delay).value_or(0));
-            return player.controller.is<Ended>();
-        });
-        EXPECT_LE(furthest_apart, 1);
-        EXPECT_NEAR(static_cast<double>(player.pictures_seen) / 25, c.seen, 0.1);
-        EXPECT_NEAR(static_cast<double>(player.samples_heard) / 96000, c.heard, 0.1);
-        EXPECT_EQ(player.controller.failure_text(), std::nullopt);
-    }
+    std::vector<std::jthread> players;
+    for (auto const& film : films)
+        players.emplace_back(play, std::cref(film));
 }
 
 } // namespace
