@@ -56,10 +56,10 @@ void paint_choice(Ui const& ui, ThemePalette const& palette, Response const& but
     painter.stroke(rect, corner, 1, mix(palette.ink_3, palette.ink_1, 0.3f * motion.hover));
 
     Rect const room = rect.without({margin, 0, room_for_arrow, 0});
-    auto const text = ui.layout(shown, gui::strong(14));
+    auto const text = ui.layout(shown, gui::strong(14), {.width = std::max(room.width(), 0.f), .rows = 1});
     painter.clipped(room).text({room.left, room.centre().y - text.height() / 2}, text,
                                ui.enabled() ? palette.ink_1 : palette.ink_3);
-    if (text.width() > room.width()) ui.tooltip(button, shown);
+    if (text.cut()) ui.tooltip(button, shown);
 
     gui::Point const middle{rect.right - 16, rect.centre().y};
     float const tip = open ? -2.5f : 2.5f;
