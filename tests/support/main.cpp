@@ -6,6 +6,13 @@ extern "C" char const* __lsan_default_suppressions() {
     return "leak:libfontconfig";
 }
 
+#if defined(__SANITIZE_THREAD__)
+// The desktop's libraries are not built for the thread sanitizer: it sees none of their locks.
+extern "C" char const* __tsan_default_suppressions() {
+    return "race:libglib-2.0\nrace:libgobject-2.0\nrace:libgio-2.0\n";
+}
+#endif
+
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
