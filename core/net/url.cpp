@@ -308,6 +308,8 @@ std::string Url::text() const {
             result += user + (password.empty() ? "" : ":" + password) + "@";
         result += *host;
         if (port) result += fmt::format(":{}", *port);
+    } else if (path.starts_with("//")) {
+        result += "/."; // else what follows would be read as a host
     }
     result += path;
     if (query) result += "?" + *query;

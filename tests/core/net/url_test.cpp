@@ -25,6 +25,7 @@ TEST(Url, IsReadTheWayBrowsersReadIt) {
         {"server:8080/v1", "server:8080/v1"},
         {"ftp://127.0.0.1", "ftp://127.0.0.1/"},
         {"file:///etc/passwd", "file:///etc/passwd"},
+        {"file:..//a.example/b", "file:/.//a.example/b"},
         {"127.0.0.1:8080", ""},
         {"", ""},
         {"http://", ""},
