@@ -33,19 +33,6 @@ fs::path temporary_sibling(fs::path const& folder, std::string_view name) {
                                 getpid(), next++);
 }
 
-std::expected<void, platform::SystemError> place(fs::path const& temporary, std::string_view text,
-                                                 fs::path const& output) {
-    auto placed = platform::move_no_replace(temporary, output);
-    if (placed) return placed;
-    std::error_code ignored;
-    fs::remove(temporary, ignored);
-    if (placed.error().code == EEXIST) return placed;
-    // Some file systems know neither links nor moves that refuse an existing name.
-    if (auto const created = files::create_file(output, text); !created)
-        return std::unexpected(platform::SystemError{created.error().code});
-    return {};
-}
-
 std::string display_text(std::string_view cue_text, SubtitleFormat format) {
     std::string plain = transcript::plain_cue_text(cue_text);
     if (format == SubtitleFormat::Vtt) plain = markup::decode_html_entities(plain);
@@ -136,7 +123,8 @@ std::expected<void, SubtitleError> write_output(std::string_view text, std::vect
     auto const temporary = temporary_sibling(path_parts::parent(output).value_or(""), *name);
     if (auto const created = files::create_file(temporary, text); !created)
         return std::unexpected(Io{created.error().text()});
-    if (auto const placed = place(temporary, text, output); !placed) {
+    if (auto const placed = platform::move_no_replace(temporary, output); !placed) {
+        fs::remove(temporary, error);
         if (placed.error().code == EEXIST) return std::unexpected(OutputExists{output});
         return std::unexpected(Io{placed.error().text()});
     }

@@ -4,7 +4,6 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
-#include "core/files.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -31,17 +30,7 @@ std::expected<void, RunError> install_new(fs::path const& finished, fs::path con
     auto const moved = moves.no_replace(finished, output);
     if (moved) return {};
     if (moved.error().code == EEXIST) return std::unexpected(OutputAppeared{});
-    // A memory card's file system may know neither such a move nor hard links. An empty file of our own then
-    // holds the name for the moment that a plain move takes.
-    if (auto const held = files::create_file(output, ""); !held) {
-        if (held.error().code == EEXIST) return std::unexpected(OutputAppeared{});
-        return io_failure(held.error().code, held.error().text());
-    }
-    auto const replaced = moves.replacing(finished, output);
-    if (replaced) return {};
-    std::error_code ignored;
-    fs::remove(output, ignored);
-    return io_failure(replaced.error());
+    return io_failure(moved.error());
 }
 
 std::expected<fs::path, RunError> set_aside(fs::path const& output, Moves const& moves) {

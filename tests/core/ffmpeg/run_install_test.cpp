@@ -1,9 +1,11 @@
 #include "core/ffmpeg/run/install.h"
 
+#include "tests/support/failing_call.h"
 #include "tests/support/temporary_folder.h"
 
 #include <cerrno>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
 
 namespace aiselkwin_core::ffmpeg::run {
 namespace {
@@ -70,13 +72,14 @@ TEST_F(Installation, SetsAFileAsideThatCannotBeReplaced) {
 }
 
 TEST_F(Installation, NeedsNeitherLinksNorSpecialMoves) {
-    auto const plain_disk = refusing(0, 0, EPERM);
-    ASSERT_TRUE(install_output(finished, output, false, plain_disk));
-    EXPECT_EQ(files(), "out.mp4=new ");
-    folder.file("out.part.mp4", "newer");
-    auto const second = install_output(finished, output, false, plain_disk);
-    ASSERT_FALSE(second);
-    EXPECT_TRUE(std::holds_alternative<OutputAppeared>(second.error()));
+    aiselkwin_tests::with_failing_call({.number = SYS_renameat2, .error = EINVAL, .argument = 4}, [&] {
+        ASSERT_TRUE(install_output(finished, output, false));
+        EXPECT_EQ(files(), "out.mp4=new ");
+        folder.file("out.part.mp4", "newer");
+        auto const second = install_output(finished, output, false);
+        ASSERT_FALSE(second);
+        EXPECT_TRUE(std::holds_alternative<OutputAppeared>(second.error()));
+    });
     EXPECT_EQ(files(), "out.mp4=new out.part.mp4=newer ");
 }
 
