@@ -97,8 +97,8 @@ std::string text_of(DetectError const& error) {
         [](Failed const& e) { return e.detail.empty() ? "ffmpeg failed" : "ffmpeg failed: " + e.detail; });
 }
 
-std::string number_text(double value) {
-    auto text = numbers::fixed(value, 4);
+std::string number_text(double value, int most_decimals) {
+    auto text = numbers::fixed(value, most_decimals);
     text.erase(text.find_last_not_of('0') + 1);
     if (text.ends_with('.')) text.pop_back();
     return text == "-0" ? "0" : text;

@@ -111,6 +111,6 @@ run_analysis(std::filesystem::path const& ffmpeg, std::filesystem::path const& s
 std::vector<std::string> analysis_args(std::filesystem::path const& source, AnalysisRequest const& request,
                                        bool has_scdet);
 
-std::string number_text(double value); // at most four decimals: "-35", "0.094"
+std::string number_text(double value, int most_decimals = 4); // "-35", "0.094"
 
 } // namespace aiselkwin_core::ffmpeg::detect

@@ -22,7 +22,6 @@ using path_parts::display;
 constexpr log::Logger logger{"aiselkwin_core::ffmpeg::download"};
 constexpr std::uint64_t most_unpacked = 2'147'483'648; // bytes
 constexpr std::string_view work_prefix = ".download-";
-constexpr std::array names{ExecutableRole::Ffmpeg, ExecutableRole::Ffprobe};
 
 // Removed with all it holds, however the attempt ends.
 class WorkFolder {
@@ -147,8 +146,8 @@ bool save_earlier_pair(fs::path const& old_folder, fs::path const& install_folde
     auto const missing = [&](ExecutableRole role) {
         return !fs::exists(install_folder / executable_name(role), error);
     };
-    if (std::ranges::none_of(names, missing)) return true;
-    return std::ranges::all_of(names, [&](ExecutableRole role) {
+    if (std::ranges::none_of(executable_roles, missing)) return true;
+    return std::ranges::all_of(executable_roles, [&](ExecutableRole role) {
         auto const earlier = old_folder / executable_name(role);
         if (!fs::exists(earlier, error)) return true;
         auto const back = platform::move_replacing(earlier, install_folder / executable_name(role));
@@ -229,10 +228,10 @@ install_executables(fs::path const& work_folder, std::span<fs::path const> archi
     TRY(make_folder(work_folder / "old"));
     Replacement replacement(install_folder, work_folder / "old");
     if (cancel.stop_requested()) return std::unexpected(WasCancelled{});
-    for (auto const role : names)
+    for (auto const role : executable_roles)
         TRY(replacement.set_aside(executable_name(role)));
     if (cancel.stop_requested()) return std::unexpected(WasCancelled{});
-    for (auto const role : names)
+    for (auto const role : executable_roles)
         TRY(replacement.move_in(out, executable_name(role)));
     replacement.keep();
     logger.info("ffmpeg {} installed in {}", text_of(build.platform), display(install_folder));

@@ -12,8 +12,6 @@ namespace {
 
 using archive::ArchiveKind;
 
-constexpr std::array roles{ExecutableRole::Ffmpeg, ExecutableRole::Ffprobe};
-
 std::string file_name(ExecutableRole role, Os os) {
     return std::string(role_name(role)) + (os == Os::Windows ? ".exe" : "");
 }
@@ -26,7 +24,7 @@ std::string const no_digest(64, '0');
 PinnedBuild both_in_one(Platform platform, std::string_view build_name, ArchiveKind kind,
                         std::uint64_t size) {
     PinnedArchive archive{.sha256 = no_digest, .size = size, .kind = kind};
-    for (auto const role : roles)
+    for (auto const role : executable_roles)
         archive.files.push_back({fmt::format("ffmpeg-n9.1-7-gb19b76de55-{}-gpl-9.1/bin/{}", build_name,
                                              file_name(role, platform.os)),
                                  role});
@@ -106,7 +104,7 @@ std::expected<void, std::string> check_pin(PinnedBuild const& build) {
     for (auto const& archive : build.archives)
         if (archive.size == 0 || !is_digest(archive.sha256))
             return std::unexpected(fmt::format("no digest pinned for {} ({})", platform, archive.address));
-    for (auto const role : roles) {
+    for (auto const role : executable_roles) {
         if (auto const count = count_files(build, role); count != 1)
             return std::unexpected(
                 fmt::format("the pin of {} names {} {} times", platform, role_name(role), count));

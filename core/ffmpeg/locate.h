@@ -3,6 +3,7 @@
 // Finds a folder whose ffmpeg and ffprobe both start and say who they are. Each call searches afresh, since
 // the user may install or remove them while the program runs; it blocks, so it belongs on a worker thread.
 
+#include <array>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -16,6 +17,7 @@
 namespace aiselkwin_core::ffmpeg {
 
 enum class ExecutableRole { Ffmpeg, Ffprobe };
+inline constexpr std::array executable_roles{ExecutableRole::Ffmpeg, ExecutableRole::Ffprobe};
 std::string_view role_name(ExecutableRole role);       // "ffprobe", in commands and messages
 std::string_view executable_name(ExecutableRole role); // its file name on this system
 

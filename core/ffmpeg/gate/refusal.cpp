@@ -57,8 +57,7 @@ std::string describe(WritesInput const& refusal) {
 }
 std::string describe(StrayArgument const&) {
     return "an argument that is neither an option nor the value of one is another output file for ffmpeg: "
-           "the "
-           "program adds the output file itself, so give each option its value and nothing more";
+           "the program adds the output file itself, so give each option its value and nothing more";
 }
 std::string describe(HiddenSeparator const& refusal) {
     return fmt::format("the parameters of {} hide a ':' behind a quote or an escape, which ffmpeg reads as a "

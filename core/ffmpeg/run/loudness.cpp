@@ -77,10 +77,7 @@ void read_map(Maps& maps, std::string_view map) {
 }
 
 std::string figure(double value) {
-    auto text = numbers::fixed(value, 2);
-    text.erase(text.find_last_not_of('0') + 1);
-    if (text.ends_with('.')) text.pop_back();
-    return text == "-0" ? "0" : text;
+    return detect::number_text(value, 2);
 }
 
 bool is_within(std::optional<double> value, double low, double high) {
