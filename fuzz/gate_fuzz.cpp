@@ -13,6 +13,7 @@
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/run/arguments.h"
 #include "core/ffmpeg/run/job.h"
+#include "core/ffmpeg/run/loudness.h"
 #include "tests/support/ffmpeg_reading.h"
 
 #include <algorithm>
@@ -39,6 +40,7 @@ constexpr std::string_view seeds[] = {
     "out.mkv\n-vf\nsubtitles=clip.srt:force_style='FontSize=30'\n-c:a\ncopy",
     "out.mp4\n-vf\ndrawtext=text='a\\:b, c':fontfile=font.ttf,ass=titles.ass",
     "out.mp4\n-loop\n1\n-t\n3\n-i\nlogo.png\n-f\nlavfi\n-i\ncolor=c=black:s=64x64:d=5\n-shortest",
+    "out.m4a\n-af\nloudnorm=I=-16:enable='between(t,1,5)'",
     "file:link/out.mp4\n-i\nfile:///etc/a.mp4",
 };
 
@@ -147,7 +149,12 @@ void check(PreparedCommand const& command) {
         auto const* const row = allow::options::lookup(name, allow::options::OptionPlace::Output);
         if (row == nullptr) fail("an option that is not allowed", name);
         auto const* const form = std::get_if<ffmpeg::gate::Form>(&row->kind);
-        if (form != nullptr && *form == ffmpeg::gate::Form::Graph) check_graph(std::string(value.value()));
+        if (form == nullptr || *form != ffmpeg::gate::Form::Graph) continue;
+        check_graph(std::string(value.value()));
+        // The runner may write a measurement into what was approved.
+        if (auto const measured =
+                ffmpeg::run::with_measurement(*value, {.integrated = -20, .range = 5, .true_peak = -1}))
+            check_graph(*measured);
     }
     check_options(command);
 }
