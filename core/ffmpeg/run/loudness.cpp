@@ -145,12 +145,16 @@ std::optional<std::string> with_measurement(std::string_view loudnorm,
     auto const list = fmt::to_string(fmt::join(parameters, ":"));
     if (!filter->params.empty()) {
         auto const start = filter->params.front().start;
-        return text.replace(start, filter->params.back().end - start, list);
+        text.replace(start, filter->params.back().end - start, list);
+    } else if (auto const equals = graph::plain_positions(text, "="); !equals.empty()) {
+        text.insert(equals.front() + 1, list);
+    } else {
+        text.insert(text.find(filter->raw_name) + filter->raw_name.size(), "=" + list);
     }
-    auto const end_of_name = text.find(filter->raw_name) + filter->raw_name.size();
-    if (auto const equals = graph::plain_positions(text, "="); !equals.empty())
-        return text.insert(equals.front() + 1, list);
-    return text.insert(end_of_name, "=" + list);
+    // A quote that is never closed would take the figures for its own text.
+    auto const again = graph::parse_filtergraph(text);
+    if (again.size() != 1 || again[0].params.size() != parameters.size()) return std::nullopt;
+    return text;
 }
 
 std::optional<std::vector<std::string>> loudness_first_pass(std::filesystem::path const& ffmpeg,

@@ -137,6 +137,7 @@ TEST(Loudness, IsWrittenIntoTheFilter) {
     };
     for (auto const& c : cases)
         EXPECT_EQ(with_measurement(c.graph, figures), c.expected);
+    EXPECT_EQ(with_measurement("loudnorm=enable='1", figures), std::nullopt);
     for (auto const& useless : {detect::LoudnessFigures{.integrated = -92, .range = 1, .true_peak = 0},
                                 detect::LoudnessFigures{.integrated = -20, .range = 1, .true_peak = 120},
                                 detect::LoudnessFigures{.integrated = -20, .true_peak = 0}})
