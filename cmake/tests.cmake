@@ -29,6 +29,11 @@ add_tests(core core core_assets)
 foreach(module ffmpeg providers chat jobs player media subtitles whisper net vision)
   add_tests(${module} core/${module})
 endforeach()
+# The player's tests wait for ffmpeg to start, again and again: two halves wait at the same time.
+set_tests_properties(player PROPERTIES ENVIRONMENT GTEST_FILTER=-Sync.*)
+add_test(NAME player_sync
+  COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh $<TARGET_FILE:player_test> --gtest_brief=1 --gtest_filter=Sync.*)
+set_tests_properties(player_sync PROPERTIES TIMEOUT 300)
 file(GLOB prompt_files CONFIGURE_DEPENDS tests/core/chat/prompts/*.txt)   # what the model is told, word for word
 embed_files(chat_test prompts ${prompt_files})
 pkg_check_modules(AVUTIL REQUIRED IMPORTED_TARGET libavutil)   # ffmpeg's own reading of what the gate read

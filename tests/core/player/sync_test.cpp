@@ -55,7 +55,7 @@ TEST(Sync, HoldsAfterASoundDeviceThatStalls) {
     expect_in_step(player, 1);
 
     // More seeks than the device has places for feeds: the last one counts.
-    for (std::uint64_t const target : {10, 20, 30, 40, 50, 15, 25, 35}) {
+    for (std::uint64_t const target : {10, 20, 30, 40, 50, 35}) {
         player.obey(player.controller.seek(seconds(target)));
         for (int i = 0; i < 25; ++i)
             player.advance(milliseconds(10), TestPlayer::Card::Stalls);

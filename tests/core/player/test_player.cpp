@@ -25,8 +25,10 @@ std::vector<std::string> joined(std::initializer_list<std::vector<std::string>> 
 } // namespace
 
 std::vector<std::string> timed_picture(std::string const& filter, int seconds) {
+    // Sharing such small pictures out among threads costs four times what painting them does.
     return {"-f", "lavfi", "-i",
-            fmt::format("color=s=64x36:r=25:d={},format=yuv420p,geq=lum=16+mod(N\\,200):cb=128:cr=128,{}",
+            fmt::format("color=s=64x36:r=25:d={},format=yuv420p,"
+                        "geq=lum=16+mod(N\\,200):cb=128:cr=128:threads=1,{}",
                         seconds, filter)};
 }
 
