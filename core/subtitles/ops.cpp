@@ -26,10 +26,11 @@ std::expected<std::string, SubtitleError> read_file(fs::path const& path) {
     return *std::move(bytes);
 }
 
-// Hidden, beside the output; shortened, since the longest names leave no room for the rest.
+// Hidden, beside the output; shortened, since the longest names leave no room for the rest. Replacing what is
+// no text makes a name longer, so it comes first.
 fs::path temporary_sibling(fs::path const& folder, std::string_view name) {
     static std::atomic<std::uint64_t> next = 0;
-    return folder / fmt::format(".{}.{}.{}.tmp", text::with_replacements(text::first_bytes(name, 200)),
+    return folder / fmt::format(".{}.{}.{}.tmp", text::first_bytes(text::with_replacements(name), 200),
                                 getpid(), next++);
 }
 

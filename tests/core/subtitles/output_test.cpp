@@ -76,7 +76,9 @@ TEST(Output, HoldsTheWholeText) {
     auto const old = folder.file("old.txt", "na\xEFve\r\n");
     EXPECT_EQ(reencode(old, folder.path() / "new.txt", "latin1"), "windows-1252");
     EXPECT_EQ(read_file(folder.path() / "new.txt"), "naïve\n");
-    EXPECT_EQ(names_in(folder.path()).size(), 5u);
+    auto const no_text = folder.path() / (std::string(250, '\xE9') + ".srt");
+    EXPECT_EQ(error_of(convert(srt, "srt", no_text)), "none");
+    EXPECT_EQ(names_in(folder.path()).size(), 6u);
 }
 
 // Start, end and words of each cue, as one text that shows a difference.
