@@ -19,14 +19,14 @@ std::vector<std::string> const tone = {"-f", "lavfi", "-i",
 std::vector<std::string> const h264 = {"-c:v",     "libx264", "-preset", "ultrafast",
                                        "-pix_fmt", "yuv420p", "-g",      "25"};
 
+} // namespace
+
 std::vector<std::string> joined(std::initializer_list<std::vector<std::string>> lists) {
     std::vector<std::string> all;
     for (auto const& list : lists)
         all.insert(all.end(), list.begin(), list.end());
     return all;
 }
-
-} // namespace
 
 std::filesystem::path media(std::string const& name, std::vector<std::string> const& arguments) {
     static TemporaryFolder const folder;

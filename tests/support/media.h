@@ -14,6 +14,9 @@ namespace aiselkwin_tests {
 // anything.
 std::filesystem::path media(std::string const& name, std::vector<std::string> const& arguments);
 
+// The arguments of several inputs and outputs, one after the other.
+std::vector<std::string> joined(std::initializer_list<std::vector<std::string>> lists);
+
 // 320x180, 25 pictures a second, two seconds, H.264 with a key frame every second, a 440 Hz tone in AAC.
 std::filesystem::path small_film();
 std::filesystem::path silent_film(); // the same without its sound

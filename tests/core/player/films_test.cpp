@@ -7,6 +7,7 @@
 namespace aiselkwin_core::player {
 namespace {
 
+using aiselkwin_tests::joined;
 using aiselkwin_tests::media;
 using aiselkwin_tests::opened;
 using aiselkwin_tests::TestPlayer;
@@ -14,13 +15,6 @@ using aiselkwin_tests::timed_picture;
 using aiselkwin_tests::timed_sound;
 
 using Arguments = std::vector<std::string>;
-
-Arguments joined(std::initializer_list<Arguments> lists) {
-    Arguments all;
-    for (auto const& list : lists)
-        all.insert(all.end(), list.begin(), list.end());
-    return all;
-}
 
 struct Film {
     char const* name;

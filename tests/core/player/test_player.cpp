@@ -15,13 +15,6 @@ namespace {
 
 constexpr double film_length = 64;
 
-std::vector<std::string> joined(std::initializer_list<std::vector<std::string>> lists) {
-    std::vector<std::string> all;
-    for (auto const& list : lists)
-        all.insert(all.end(), list.begin(), list.end());
-    return all;
-}
-
 } // namespace
 
 std::vector<std::string> timed_picture(std::string const& filter, int seconds) {
