@@ -86,6 +86,11 @@ std::expected<void, IoError> create_file(fs::path const& path, std::string_view 
     return written;
 }
 
+bool is_plain_file(fs::path const& path) {
+    std::error_code error;
+    return fs::is_regular_file(fs::symlink_status(path, error));
+}
+
 std::expected<std::string, IoError> read_file(fs::path const& path) {
     return read_into<std::string>(path);
 }

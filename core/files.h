@@ -43,6 +43,8 @@ struct IoError {
 // Makes a file of the user's, its content on the disk when this returns; EEXIST when anything has its name.
 [[nodiscard]] std::expected<void, IoError> create_file(fs::path const& path, std::string_view text);
 
+bool is_plain_file(fs::path const& path); // and no link to one
+
 [[nodiscard]] std::expected<std::string, IoError> read_file(fs::path const& path);
 [[nodiscard]] std::expected<SecretText, IoError> read_secret_file(fs::path const& path);
 

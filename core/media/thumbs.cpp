@@ -6,6 +6,7 @@
 #include "core/base/result.h"
 #include "core/base/thread.h"
 #include "core/ffmpeg/run/job.h"
+#include "core/files.h"
 #include "core/media/thumbs/picture_run.h"
 
 #include <deque>
@@ -23,11 +24,6 @@ constexpr int worker_count = 2;
 
 bool same_programs(std::optional<FfmpegLocation> const& a, std::optional<FfmpegLocation> const& b) {
     return a && b && path_parts::same(a->ffmpeg, b->ffmpeg) && path_parts::same(a->ffprobe, b->ffprobe);
-}
-
-bool is_plain_file(fs::path const& path) {
-    std::error_code error;
-    return fs::symlink_status(path, error).type() == fs::file_type::regular;
 }
 
 } // namespace
@@ -132,7 +128,7 @@ private:
         if (!key || has_failed(*key)) return answer;
         auto const picture = *settings_.cache_folder / (*key + ".png");
         auto const details = *settings_.cache_folder / (*key + ".json");
-        if (is_plain_file(picture)) answer.details = read_details(details);
+        if (files::is_plain_file(picture)) answer.details = read_details(details);
         if (answer.details) {
             mark_used(picture);
             mark_used(details);

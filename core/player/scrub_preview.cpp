@@ -33,11 +33,6 @@ void touch_marker(fs::path const& path, FileTime time) {
     if (error) logger.debug("{} could not be written: {}", path_parts::display(path), error.message());
 }
 
-bool is_plain_file(fs::path const& path) {
-    std::error_code error;
-    return fs::symlink_status(path, error).type() == fs::file_type::regular;
-}
-
 void remove_file(fs::path const& path) {
     std::error_code ignored;
     fs::remove(path, ignored);
@@ -71,7 +66,7 @@ public:
         auto const key = thumbs::cache_key(request.video);
         if (!key) return std::nullopt;
         auto const sheet = *settings_.cache_folder / (*key + ".sprite2.png");
-        if (is_plain_file(sheet)) {
+        if (files::is_plain_file(sheet)) {
             if (auto cached = read(sheet, request.duration)) return cached;
             logger.debug("{} cannot be read back: it is taken again", path_parts::display(sheet));
             remove_file(sheet);
@@ -107,7 +102,7 @@ private:
     }
 
     [[nodiscard]] bool is_hopeless(std::string const& key) const {
-        if (is_plain_file(none_marker(key))) return true;
+        if (files::is_plain_file(none_marker(key))) return true;
         std::error_code error;
         auto const attempt = fs::last_write_time(late_marker(key), error);
         auto const now = FileTime::clock::now();

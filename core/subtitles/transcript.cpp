@@ -2,6 +2,7 @@
 
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
+#include "core/files.h"
 #include "core/media/timecode.h"
 #include "core/subtitles/markup.h"
 
@@ -24,11 +25,6 @@ bool is_tagged_subtitle(std::string_view name, std::string_view stem) {
     std::string_view const rest = name.substr(stem.size() + 1);
     std::size_t const dot = rest.rfind('.');
     return dot != none && dot > 0 && subtitle_kind(rest);
-}
-
-bool is_plain_file(fs::path const& path) { // and no link
-    std::error_code error;
-    return fs::is_regular_file(fs::symlink_status(path, error));
 }
 
 // The length of the tag that starts here, or 0: "a < b" is no tag, and neither is "I <3 you".
@@ -114,7 +110,7 @@ std::optional<fs::path> default_transcript_file(fs::path const& video) {
     auto const stem = path_parts::stem(video);
     if (!folder || !stem || stem->starts_with('.') || !text::is_valid_utf8(*stem)) return std::nullopt;
     for (std::string const extension : {".srt", ".vtt", ".ass", ".ssa"})
-        if (auto const path = *folder / (*stem + extension); is_plain_file(path)) return path;
+        if (auto const path = *folder / (*stem + extension); files::is_plain_file(path)) return path;
 
     std::vector<std::string> names;
     std::error_code error;
@@ -125,7 +121,7 @@ std::optional<fs::path> default_transcript_file(fs::path const& video) {
             names.push_back(name);
     std::ranges::sort(names);
     for (auto const& name : names)
-        if (is_plain_file(*folder / name)) return *folder / name;
+        if (files::is_plain_file(*folder / name)) return *folder / name;
     return std::nullopt;
 }
 

@@ -39,11 +39,9 @@ std::expected<std::vector<std::string>, files::IoError> list_media(fs::path cons
     std::error_code error;
     std::vector<std::string> names;
     fs::directory_iterator entry(folder, error);
-    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
-        if (entry->symlink_status(error).type() == fs::file_type::regular && is_media(entry->path()))
+    for (; !error && entry != fs::directory_iterator(); entry.increment(error))
+        if (is_media(entry->path()) && files::is_plain_file(entry->path())) // it may be gone by now
             names.push_back(path_parts::display(entry->path().filename()));
-        if (error) break;
-    }
     if (error) return std::unexpected(platform::SystemError{error.value()});
     std::ranges::sort(names);
     return names;
