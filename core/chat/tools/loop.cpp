@@ -41,6 +41,8 @@ public:
             outcome_.cut = answer.cut_at_length;
             if (answer.tool_calls.empty()) break;
             take_step(std::move(answer));
+            // Also after the last request: nobody wants the actions of a turn that was stopped.
+            throw_if_cancelled(running_.token());
         } while (outcome_.steps.size() < most_requests &&
                  outcome_.reply.actions.size() < parser::most_actions);
         return {};

@@ -178,5 +178,23 @@ TEST_F(ToolLoop, EndsWhenTheUserStopsIt) {
     EXPECT_FALSE(conversation.is_busy());
 }
 
+TEST_F(ToolLoop, DropsTheActionsOfATurnThatIsStoppedAtItsEnd) {
+    auto calls = std::vector(parser::most_actions, call("refresh_directory"));
+    calls.push_back(call("read_transcript"));
+    server.answer({.calls = std::move(calls)});
+    perception::PerceptionContext const context{.video = "/film.mkv", .catalog = ffmpeg_context().catalog};
+    auto const outcome = run_tool_loop({.session = conversation,
+                                        .refusals = refusals,
+                                        .client = client,
+                                        .provider = provider,
+                                        .model = "model-1",
+                                        .text = "Go",
+                                        .text_sink = [](std::string_view) {},
+                                        .perception = &context,
+                                        .on_status = [this](auto const&) { conversation.cancel_running(); }});
+    ASSERT_FALSE(outcome);
+    EXPECT_EQ(outcome.error(), session::SessionError(providers::ProviderError(providers::WasCancelled{})));
+}
+
 } // namespace
 } // namespace aiselkwin_core::chat::tools
