@@ -166,7 +166,7 @@ std::expected<void, WriteError> HistoryFiles::write_history(fs::path const& vide
     if (is_marked(file)) {
         auto const copy = set_aside_unreadable(file);
         if (!copy) return std::unexpected(NotSetAside{copy.error()});
-        if (*copy) prune_unreadable_copies(file);
+        if (*copy) prune_unreadable_copies(file, **copy);
         mark(file, false);
     }
     TRY(files::write_atomic(file, text));

@@ -73,9 +73,11 @@ std::expected<std::vector<fs::path>, files::IoError> list_unreadable_copies(fs::
     return paths;
 }
 
-void prune_unreadable_copies(fs::path const& file) {
-    auto const copies = list_unreadable_copies(file);
-    for (std::size_t i = 3; copies && i < copies->size(); i++) {
+void prune_unreadable_copies(fs::path const& file, fs::path const& just_made) {
+    auto copies = list_unreadable_copies(file);
+    if (!copies) return;
+    std::erase(*copies, just_made); // not the newest by name when the clock was set back
+    for (std::size_t i = 2; i < copies->size(); i++) {
         std::error_code error;
         if (!fs::remove((*copies)[i], error) && error)
             logger.warn("old unreadable chat history not removed ({}): {}", error.message(),

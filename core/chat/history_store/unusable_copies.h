@@ -19,7 +19,7 @@ set_aside_unreadable(std::filesystem::path const& file);
 [[nodiscard]] std::expected<std::vector<std::filesystem::path>, files::IoError>
 list_unreadable_copies(std::filesystem::path const& file);
 
-// Deletes all but the newest three.
-void prune_unreadable_copies(std::filesystem::path const& file);
+// Deletes all but the one just made and the two newest of the others.
+void prune_unreadable_copies(std::filesystem::path const& file, std::filesystem::path const& just_made);
 
 } // namespace aiselkwin_core::chat::history_store

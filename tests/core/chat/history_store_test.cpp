@@ -103,6 +103,18 @@ TEST_F(HistoryStoreTest, KeepsTheThreeNewestCopies) {
     ASSERT_THAT(reports, ElementsAre(VariantWith<CopiesKept>(testing::Field(&CopiesKept::count, 3))));
 }
 
+TEST_F(HistoryStoreTest, KeepsTheCopyJustMadeWhateverTheClockSaid) {
+    for (char const* const copy : {"99999999997", "99999999998", "99999999999"}) // a clock that was set back
+        temporary.file("history" / fs::path(file.filename().native() + ".unreadable-" + copy));
+    temporary.file("history" / file.filename(), "broken");
+    HistoryStore store(folder, {});
+    store.files()->remember_file(video);
+    store.save(video, conversation());
+    EXPECT_THAT(finish(store), IsEmpty());
+    EXPECT_THAT(names(), ElementsAre(".json", testing::StartsWith(".json.unreadable-1"),
+                                     ".json.unreadable-99999999998", ".json.unreadable-99999999999"));
+}
+
 TEST_F(HistoryStoreTest, TellsOnceThatItCannotWrite) {
     HistoryStore store(temporary.path() / "iaselkwin" / "history", {}); // the older edition's folder
     store.save(video, conversation());
