@@ -20,6 +20,7 @@ std::optional<int> digits(std::string_view text) {
 std::optional<std::chrono::sys_days> day_of(std::optional<int> year, std::optional<int> month,
                                             std::optional<int> day) {
     if (!year || !month || !day) return std::nullopt;
+    if (*year < 1678 || *year > 2261) return std::nullopt; // the clock counts nanoseconds and holds no others
     std::chrono::year_month_day const date(std::chrono::year(*year),
                                            std::chrono::month(static_cast<unsigned>(*month)),
                                            std::chrono::day(static_cast<unsigned>(*day)));

@@ -83,6 +83,7 @@ TEST(RetryAfter, IsANumberOfSecondsOrADate) {
         {"soon", -1},
         {"Sun, 31 Feb 1994 08:50:37 GMT", -1},
         {"99999999999999999999", -1},
+        {"Fri, 31 Dec 9999 23:59:59 GMT", -1},
     };
     for (auto const& c : cases) {
         auto const delay = parse_retry_after(c.value, now);
