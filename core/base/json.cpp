@@ -36,7 +36,9 @@ std::expected<Tree, ParseError> parse_as(std::string_view text, AllowsRepeat con
     } catch (ParseError const& error) {
         return std::unexpected(error);
     } catch (nlohmann::json::exception const& error) {
-        return std::unexpected(ParseError{error.what()});
+        // What was read last may be a message or a key, and the detail goes into the log.
+        std::string_view const fault = error.what();
+        return std::unexpected(ParseError{std::string(fault.substr(0, fault.find("; last read: ")))});
     }
 }
 

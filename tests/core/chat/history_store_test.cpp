@@ -1,6 +1,7 @@
 #include "core/chat/history_store.h"
 
 #include "core/chat/history_store/store.h"
+#include "tests/support/log_lines.h"
 #include "tests/support/temporary_folder.h"
 
 #include <gmock/gmock.h>
@@ -83,6 +84,14 @@ TEST_F(HistoryStoreTest, SetsUnusableFilesAsideBeforeItWrites) {
         ASSERT_THAT(names(), SizeIs(2));
         EXPECT_EQ(aiselkwin_tests::read_file(file.native() + names()[1].substr(5)), content);
     }
+}
+
+TEST_F(HistoryStoreTest, LogsNothingOfWhatWasSaid) {
+    temporary.file("history" / file.filename(), R"({"messages":[{"text":"Between us)");
+    aiselkwin_tests::LogLines log;
+    HistoryFiles(folder).load(video);
+    EXPECT_THAT(log.take(), ElementsAre(testing::AllOf(testing::HasSubstr("chat history corrupt"),
+                                                       testing::Not(testing::HasSubstr("Between")))));
 }
 
 TEST_F(HistoryStoreTest, KeepsTheThreeNewestCopies) {
