@@ -53,7 +53,9 @@ struct HistoryFile {
     std::vector<StoredMessage> messages;
 };
 std::expected<HistoryFile, json::ParseError> parse(std::string_view text) {
-    auto const record = TRY(json::parse(text));
+    auto record = TRY(json::parse(text));
+    if (record.is_array() && record.size() == 3) // the same values without their names
+        record = {{"version", record[0]}, {"video", record[1]}, {"messages", record[2]}};
     auto const version = json::as_unsigned(json::member(record, "version"));
     auto video = json::as_text(json::member(record, "video"));
     auto const* const messages = json::member(record, "messages");

@@ -86,6 +86,12 @@ TEST_F(HistoryStoreTest, SetsUnusableFilesAsideBeforeItWrites) {
     }
 }
 
+TEST_F(HistoryStoreTest, ReadsTheValuesWithoutTheirNames) {
+    temporary.file("history" / file.filename(),
+                   R"([1,")" + video_key(video) + R"(",[{"at":5,"more":0,"role":"user","text":"Hi"}]])");
+    EXPECT_THAT(HistoryFiles(folder).load(video), ElementsAre(StoredMessage{StoredRole::User, "Hi", 5}));
+}
+
 TEST_F(HistoryStoreTest, LogsNothingOfWhatWasSaid) {
     temporary.file("history" / file.filename(), R"({"messages":[{"text":"Between us)");
     aiselkwin_tests::LogLines log;
