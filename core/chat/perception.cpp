@@ -23,7 +23,7 @@ PerceptionContext context_for_turn(ffmpeg::probe::MediaInfo const& media,
             .accepts_images = accepts_images};
 }
 
-PerceptionStatus status_notice(PerceptionContext const&, providers::ToolCall const& call) {
+PerceptionStatus status_notice(providers::ToolCall const& call) {
     auto const arguments = parser::read_arguments(call.arguments).value_or(Json::object());
     if (call.name == tools::analyze) {
         auto const kind = analysis_kind(arguments);

@@ -70,7 +70,7 @@ struct Looking {
 };
 struct ReadingTranscript {};
 using PerceptionStatus = std::variant<Analyzing, Looking, ReadingTranscript>;
-PerceptionStatus status_notice(PerceptionContext const& context, providers::ToolCall const& call);
+PerceptionStatus status_notice(providers::ToolCall const& call);
 
 // Blocks until the answer is there: a measurement may take two minutes. It ends soon after the token asks.
 PerceptionAnswer run_perception_tool(PerceptionContext const& context, providers::ToolCall const& call,

@@ -101,7 +101,7 @@ private:
 
     CallAnswer perceive(ToolCall const& call) {
         auto const& context = *request_.perception;
-        if (request_.on_status) request_.on_status(perception::status_notice(context, call));
+        if (request_.on_status) request_.on_status(perception::status_notice(call));
         auto answer = perception::run_perception_tool(context, call, budget_, running_.token());
         if (answer.spans && request_.on_spans) request_.on_spans(*std::move(answer.spans));
         return {std::move(answer.text), std::move(answer.images)};

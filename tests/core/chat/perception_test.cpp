@@ -84,8 +84,8 @@ TEST_F(Perception, RefusesWrongArgumentsWithoutACharge) {
 }
 
 TEST_F(Perception, SaysWhatACallWillDo) {
-    auto const status = [&](std::string tool, std::string arguments) {
-        return status_notice(context_, {"", std::move(tool), std::move(arguments)});
+    auto const status = [](std::string tool, std::string arguments) {
+        return status_notice({"", std::move(tool), std::move(arguments)});
     };
     EXPECT_EQ(std::get<Analyzing>(status("analyze", R"({"kind": " scenes "})")).kind, "scenes");
     EXPECT_EQ(std::get<Analyzing>(status("analyze", "broken")).kind, "unknown");
