@@ -187,6 +187,9 @@ bool Window::Parts::event(QEvent* event) {
         }
         closing_ = true;
         deadline_.stop();
+        // The program ends with its window. Qt alone would wait for a file dialog that is still open.
+        QMetaObject::invokeMethod(
+            qApp, [] { QCoreApplication::exit(); }, Qt::QueuedConnection);
         break;
     case QEvent::InputMethodQuery: {
         auto* const query = static_cast<QInputMethodQueryEvent*>(event);

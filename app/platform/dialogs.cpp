@@ -24,8 +24,11 @@ QString name_filter(FileFilter const& filter) {
 
 aiselkwin_core::Receiver<Choice> ask(Question const& question, aiselkwin_core::Wake wake) {
     auto [sender, receiver] = aiselkwin_core::channel<Choice>(std::move(wake));
+    QWindow* const owner = QGuiApplication::topLevelWindows().value(0); // the program's window is the first
     auto* const dialog = new QFileDialog(nullptr, QString::fromStdString(question.title));
     dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->winId(); // makes the window that can lie over ours, which may fill the screen
+    dialog->windowHandle()->setTransientParent(owner);
     dialog->setFileMode(question.filter ? QFileDialog::ExistingFile : QFileDialog::Directory);
     if (question.filter) dialog->setNameFilter(name_filter(*question.filter));
     std::error_code ignored;

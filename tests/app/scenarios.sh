@@ -33,4 +33,13 @@ import array, sys
 samples = array.array("f", open(sys.argv[1], "rb").read()[: 48000 * 8 * 10])
 sys.exit(0 if max(map(abs, samples), default=0) > 0.01 else 1)
 PYTHON
-echo "4 passed, 0 failed"
+# The program ends with its window, also when a file dialog is still open.
+cat >dialog.sh <<'SHELL'
+"$1" &
+xdotool search --sync --onlyvisible --name '^AI Selkwin$' windowfocus --sync key Tab Tab Return &&
+    xdotool search --sync --onlyvisible --name '^Choose the video to open$' && "$1" --quit && wait $!
+SHELL
+echo "quitting with a dialog open"
+timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" sh dialog.sh "$program" >/dev/null ||
+    fail "it did not quit, code $?"
+echo "5 passed, 0 failed"
