@@ -58,6 +58,7 @@ BuiltCatalog build_catalog(std::filesystem::path const& ffmpeg) {
     }
     auto const read = [&](char const* listing, auto const& reader, auto... header) {
         auto const text = ask(ffmpeg, {listing});
+        built.listings_read &= text.has_value();
         return text ? reader(*text, header...) : std::vector<Entry>();
     };
     catalog.encoders = read("-encoders", parse_codecs, "Encoders:");

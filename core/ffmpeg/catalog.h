@@ -54,6 +54,7 @@ bool holds(std::vector<Entry> const& list, std::string_view name);
 struct BuiltCatalog {
     Catalog catalog;
     bool options_read = false; // without them no command can be judged, so the catalogue is not worth keeping
+    bool listings_read = true; // false when one failed, perhaps only since the machine was busy
 };
 // Runs ffmpeg eleven times, which takes a second or so, and at the worst eleven times 15 seconds.
 BuiltCatalog build_catalog(std::filesystem::path const& ffmpeg);

@@ -151,6 +151,17 @@ TEST(CatalogCache, ServesAsLongAsTheExecutableIsTheSame) {
     EXPECT_GT(runs(), before);
 }
 
+// Else every filter would be refused until the user installs another ffmpeg.
+TEST(CatalogCache, DoesNotKeepAListingThatFailedOnce) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const ffmpeg =
+        folder.file("ffmpeg", "#!/bin/sh\n[ \"$2\" = -filters ] && mkdir \"$0.asked\" && exit 1\n"
+                              "printf 'Filters:\n TS blur V->V Blur\nMain options:\n-y   yes\n'\n");
+    fs::permissions(ffmpeg, fs::perms::owner_all);
+    EXPECT_FALSE(load_or_build(ffmpeg, folder.path()).has_filter("blur"));
+    EXPECT_TRUE(load_or_build(ffmpeg, folder.path()).has_filter("blur"));
+}
+
 TEST(CatalogCache, KeepsNothingWithoutOptionsAndServesWithoutAFolder) {
     aiselkwin_tests::TemporaryFolder const folder;
     EXPECT_EQ(load_or_build("/bin/false", folder.path()), Catalog());
