@@ -37,7 +37,6 @@ struct WindowState {
     std::vector<Rect> screens;            // all of them, in the desktop's order
     std::optional<bool> prefers_dark;     // the desktop's look
     std::uint32_t largest_texture = 8192; // the longest side of a picture that can be shown, in pixels
-    std::string graphics_card;            // empty until the first frame
 };
 
 // What views ask of the window. It is done after the frame; a test finds it in Frame::requests.

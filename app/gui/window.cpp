@@ -91,6 +91,7 @@ struct Window::Parts : QWindow {
     void draw_frame();
     std::expected<void, NoGraphics> start_graphics();
     WindowState state() const;
+    std::string graphics_card() const { return renderer_ ? renderer_->graphics_card() : std::string(); }
     void carry_out(WindowRequest& request);
     void follow_caret(std::optional<Rect> const& caret);
     void plan_next(std::optional<Instant> next);
@@ -242,7 +243,6 @@ WindowState Window::Parts::state() const {
     for (QScreen const* one : QGuiApplication::screens())
         state.screens.push_back(rect_of(one->geometry()));
     state.largest_texture = renderer_->largest_texture();
-    state.graphics_card = renderer_->graphics_card();
     return state;
 }
 
@@ -355,6 +355,9 @@ FrameCost Window::cost() const {
 }
 std::uint64_t Window::frames() const {
     return parts_->frames;
+}
+std::string Window::graphics_card() const {
+    return parts_->graphics_card();
 }
 
 } // namespace AiSelkwin::gui

@@ -46,6 +46,7 @@ public:
     [[nodiscard]] aiselkwin_core::Wake wake() const; // works before the window shows
     [[nodiscard]] FrameCost cost() const;
     [[nodiscard]] std::uint64_t frames() const; // drawn so far
+    [[nodiscard]] std::string graphics_card() const; // as its driver names it; empty until the window shows
 
     struct Parts;
 

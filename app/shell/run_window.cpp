@@ -6,6 +6,7 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
+#include "core/base/text.h"
 #include "core/i18n.h"
 #include "core/legacy.h"
 #include "core/media/png.h"
@@ -59,6 +60,14 @@ gui::WindowOptions options_for(core::settings::Settings const& settings, bool re
     return options;
 }
 
+// For whoever reads a log about a slow window.
+std::string description_of(std::string const& graphics_card) {
+    auto const name = core::text::first_characters(graphics_card, 80);
+    if (name.empty()) return "not probed";
+    bool const software = name.starts_with("llvmpipe") || name.starts_with("softpipe");
+    return software ? fmt::format("software rendering ({})", name) : std::string(name);
+}
+
 ExitCode no_window(std::string const& reason) {
     logger.error("the window could not run ({})", reason);
     complain(fmt::format("the window could not open ({})", reason));
@@ -99,8 +108,7 @@ ExitCode run_window(command_line::RunWindow const& wanted, ProgramStart const& s
     App app(std::move(bundle), wanted, context, std::move(requests), start.at);
     shown_app = &app;
     if (auto const shown = window.show(); !shown) return no_window(gui::to_text(shown.error()));
-    logger.info("window: GPU {}",
-                context.window().graphics_card.empty() ? "not probed" : context.window().graphics_card);
+    logger.info("window: GPU {}", description_of(window.graphics_card()));
     application.run();
     app.on_exit();
     return app.script_outcome() ? exit_code_of(*app.script_outcome()) : ExitCode::Success;
