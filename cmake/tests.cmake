@@ -47,9 +47,10 @@ add_test(NAME gui_window
   COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh ${CMAKE_SOURCE_DIR}/tests/app/gui/window/check.py $<TARGET_FILE:gui_window_sample>)
 set_tests_properties(gui_window PROPERTIES TIMEOUT 300)
 add_tests(app app app)
-foreach(module ui shell script platform)
+foreach(module ui shell script)
   add_tests(app_${module} app/${module} app)
 endforeach()
+add_tests(app_platform app/platform app Qt6::DBus)   # the test plays the desktop
 
 add_test(NAME scenarios COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh
   ${CMAKE_SOURCE_DIR}/tests/app/scenarios.sh $<TARGET_FILE:AiSelkwin>)

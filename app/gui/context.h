@@ -35,7 +35,6 @@ struct WindowState {
     std::optional<Point> outer_pixels;    // the frame's corner in pixels
     std::optional<Size> screen;           // the one that the window is on
     std::vector<Rect> screens;            // all of them, in the desktop's order
-    std::optional<bool> prefers_dark;     // the desktop's look
     std::uint32_t largest_texture = 8192; // the longest side of a picture that can be shown, in pixels
 };
 

@@ -50,7 +50,7 @@ bool is_file(fs::path const& path) {
 App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Context& context,
          core::Receiver<InstanceCommand> requests, std::chrono::steady_clock::time_point started)
     : context_(context), wake_(context.wake()), settings_(std::move(bundle.settings)),
-      tell_unusable_settings_(bundle.unusable_at_start), theme_(wanted.theme),
+      tell_unusable_settings_(bundle.unusable_at_start), theme_(wanted.theme), desktop_(wake_),
       player_(wake_, core::player::markers::markers_dir()),
       window_({settings_.window_size, settings_.window_position, settings_.window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
@@ -259,7 +259,7 @@ void App::renew_sound() {
 }
 
 void App::choose_theme(gui::Context& context) {
-    bool dark = context.window().prefers_dark.value_or(false);
+    bool dark = desktop_.prefers_dark();
     if (settings_.theme == "dark" || settings_.theme == "light") dark = settings_.theme == "dark";
     if (theme_) dark = *theme_ == command_line::ThemeName::Graphite;
     ui::theme::install_tokens(context, dark);

@@ -7,6 +7,7 @@
 #include "app/command_line.h"
 #include "app/instance.h"
 #include "app/platform/audio.h"
+#include "app/platform/colour_scheme.h"
 #include "app/platform/dialogs.h"
 #include "app/script/script.h"
 #include "app/settings_bridge.h"
@@ -82,6 +83,7 @@ private:
     std::optional<settings_bridge::SettingsBridge> bridge_; // none: nothing is saved in this run
     bool tell_unusable_settings_;
     std::optional<command_line::ThemeName> theme_;
+    platform::ColourScheme desktop_;
 
     ui::PlayerView player_;
     ui::MainWindow main_window_;
