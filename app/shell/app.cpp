@@ -128,7 +128,7 @@ void App::check_file_to_open(Path const& path) {
     restore_check_.reset();
     open_check_.reset();
     if (!is_playable(path)) return refuse_non_video(path);
-    player_.unload_video();
+    player_.expect_video(path);
     open_check_ = start_file_check("slk-open-check", path, {});
 }
 

@@ -69,6 +69,8 @@ public:
 
     void request_open(OpenRequest request); // closes what is open
     void unload_video(std::optional<std::string> notice = {});
+    // Closes what is open and says "Opening…" already while somebody looks whether the file is there.
+    void expect_video(std::filesystem::path video);
     [[nodiscard]] OpenStatus open_status() const;
     [[nodiscard]] LoadedVideo const* loaded() const; // app/ui/player_video.h
     [[nodiscard]] std::optional<std::filesystem::path> video() const;

@@ -131,6 +131,11 @@ void PlayerView::unload_video(std::optional<std::string> notice) {
     notice_ = std::move(notice);
 }
 
+void PlayerView::expect_video(Path video) {
+    unload_video();
+    requested_ = OpenRequest{.video = std::move(video)};
+}
+
 OpenStatus PlayerView::open_status() const {
     if (notice_) return open_status::Failed{*notice_};
     if (requested_) return open_status::Opening{};

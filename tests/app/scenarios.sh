@@ -19,16 +19,21 @@ run() { # <scenario> [video]: its picture is in $folder
 
 ffmpeg -v error -f lavfi -i testsrc2=size=640x360:rate=25:duration=20 -f lavfi -i sine=frequency=440:duration=20 \
     -c:v libx264 -preset ultrafast -pix_fmt yuv420p -c:a aac film.mp4 || fail "no test film"
-printf '1\n00:00:00,000 --> 00:00:20,000\nGood evening.\n' >film.srt
+ffmpeg -v error -f lavfi -i color=navy:size=640x360:rate=25:duration=20 -c:v libx264 -preset ultrafast \
+    -pix_fmt yuv420p night.mp4 || fail "no dark film"
+printf '1\n00:00:00,000 --> 00:00:20,000\nGood evening.\n' >night.srt
 
 run smoke
 run video-open film.mp4
 run playing film.mp4
-run subtitles film.mp4
+mv sound.raw playing.raw # the next run writes its own
+run subtitles night.mp4
 
 cmp -s 02-video-open.png 03-playing.png && fail "the picture does not move"
-cmp -s 03-playing.png 04-subtitles.png && fail "no subtitle was drawn"
-python3 - sound.raw <<'PYTHON' || fail "no sound was heard"
+# White letters low in the middle of a dark blue film.
+ffmpeg -v error -i 04-subtitles.png -vf crop=iw*0.3:ih*0.1:iw*0.35:ih*0.69,format=gray -f rawvideo letters.gray
+python3 -c 'import sys; sys.exit(max(open("letters.gray", "rb").read()) < 240)' || fail "no subtitle was drawn"
+python3 - playing.raw <<'PYTHON' || fail "no sound was heard"
 import array, sys
 samples = array.array("f", open(sys.argv[1], "rb").read()[: 48000 * 8 * 10])
 sys.exit(0 if max(map(abs, samples), default=0) > 0.01 else 1)
