@@ -1,9 +1,8 @@
 #include "core/process.h"
 
-#include "core/base/channel.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
-#include "core/base/thread.h"
+#include "core/read_output.h"
 
 #include <array>
 #include <cerrno>
@@ -47,33 +46,14 @@ std::string text_of(ProcessRunError const& error) {
 
 std::expected<CapturedRun, ProcessRunError> run_captured(Command command, Clock::duration timeout,
                                                          CancelToken const& cancel) {
-    auto const deadline = Clock::now() + timeout;
-    command.output = Stream::Pipe;
     command.error = Stream::Null;
-    auto child = spawn_child(command);
-    if (!child) return std::unexpected(Spawn{child.error()});
-
-    auto [sender, output] = channel<std::string>();
-    auto const reader =
-        start_thread("slk-captured", [sender = std::move(sender), pipe = std::move(child->output)] {
-            sender.send(read_to_end(pipe));
-        });
-    if (!reader) return std::unexpected(Reader{reader.error().detail});
     try {
-        // The child may close its output and run on, or leave it open to others when it ends: both must be
-        // over.
-        auto text = output.receive_until(deadline, cancel);
-        if (!text) {
-            child->end_and_reap();
-            if (text.error() == Nothing::Yet) return std::unexpected(TimedOut{});
-            return std::unexpected(Reader{"the output reader ended without a buffer"});
-        }
-        if (auto const ending = child->wait_until(deadline, cancel))
-            return CapturedRun{.stdout_text = text::with_replacements(*text), .success = ending->success()};
-        child->end_and_reap();
-        return std::unexpected(TimedOut{});
+        auto const output =
+            read_output(std::move(command), "slk-captured", Clock::now() + timeout, cancel, read_to_end);
+        if (!output) return std::unexpected(output.error());
+        return CapturedRun{.stdout_text = text::with_replacements(output->value),
+                           .success = output->ending.success()};
     } catch (Cancelled const&) {
-        child->end_and_reap();
         return std::unexpected(WasCancelled{});
     }
 }

@@ -4,10 +4,10 @@
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
-#include "core/base/thread.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/ffmpeg/run/job.h"
 #include "core/player/audio_pipe.h"
+#include "core/read_output.h"
 
 #include <array>
 #include <cstdlib>
@@ -85,6 +85,14 @@ std::vector<std::string> build_command(std::filesystem::path const& video, std::
     return arguments;
 }
 
+WaveformError error_of(process::ProcessRunError const& error) {
+    return match(
+        error, [](process::Spawn const& e) -> WaveformError { return e.error; },
+        [](process::TimedOut) -> WaveformError { return TimedOut{}; },
+        [](process::WasCancelled) -> WaveformError { return Left{}; },
+        [](process::Reader const&) -> WaveformError { return NoSound{}; });
+}
+
 std::expected<Peaks, WaveformError> extract_or_throw(std::filesystem::path const& ffmpeg,
                                                      std::filesystem::path const& video, std::uint32_t track,
                                                      Duration duration,
@@ -93,27 +101,19 @@ std::expected<Peaks, WaveformError> extract_or_throw(std::filesystem::path const
     throw_if_cancelled(cancel);
     auto const silent_frames = player::audio_pipe::probe_audio(ffmpeg, video, track, rate, cancel);
     throw_if_cancelled(cancel);
-    auto child =
-        TRY(process::spawn_child({.program = ffmpeg,
-                                  .arguments = build_command(video, track, silent_frames.has_value()),
-                                  .output = process::Stream::Pipe,
-                                  .error = process::Stream::Null,
-                                  .background = true}));
-    auto [sender, result] = channel<Folded>();
-    auto const reader =
-        start_thread("slk-waveform-read", [sender = std::move(sender), pipe = std::move(child.output),
-                                           fold = PeakFold(duration, silent_frames.value_or(0))] {
-            sender.send(fold_to_end(pipe, fold));
-        });
-    if (!reader) return std::unexpected(process::SystemError{EAGAIN});
-    auto const folded = result.receive_until(deadline, cancel);
-    if (!folded && folded.error() == Nothing::Yet) return std::unexpected(TimedOut{});
-    if (!folded) return std::unexpected(NoSound{});
-    if (!*folded) return std::unexpected(folded->error());
-    auto const ending = child.wait_until(deadline, cancel);
-    if (!ending) return std::unexpected(TimedOut{});
-    if (!ending->success() || (*folded)->empty()) return std::unexpected(NoSound{});
-    return (*folded)->peaks();
+    auto const output =
+        process::read_output({.program = ffmpeg,
+                              .arguments = build_command(video, track, silent_frames.has_value()),
+                              .error = process::Stream::Null,
+                              .background = true},
+                             "slk-waveform-read", deadline, cancel,
+                             [fold = PeakFold(duration, silent_frames.value_or(0))](
+                                 platform::Descriptor const& pipe) { return fold_to_end(pipe, fold); });
+    if (!output) return std::unexpected(error_of(output.error()));
+    Folded const& folded = output->value;
+    if (!folded) return std::unexpected(folded.error());
+    if (!output->ending.success() || folded->empty()) return std::unexpected(NoSound{});
+    return folded->peaks();
 }
 
 } // namespace

@@ -1,9 +1,8 @@
 #include "core/vision/capture.h"
 
-#include "core/base/channel.h"
 #include "core/base/numbers.h"
 #include "core/base/result.h"
-#include "core/base/thread.h"
+#include "core/read_output.h"
 
 #include <algorithm>
 #include <array>
@@ -66,33 +65,27 @@ ReadResult read_picture(platform::Descriptor const& from) {
     return data;
 }
 
+CaptureError error_of(process::ProcessRunError const& error) {
+    return match(
+        error, [](process::Spawn const& e) -> CaptureError { return SpawnFailed{e.error}; },
+        [](process::TimedOut) -> CaptureError { return TimedOut{}; },
+        [](process::WasCancelled) -> CaptureError { return WasCancelled{}; },
+        [](process::Reader const& e) -> CaptureError { return ReadFailed{e.detail}; });
+}
+
 // Throws Cancelled when the token asks.
 std::expected<ImageAttachment, CaptureError> run(std::filesystem::path const& ffmpeg, Arguments arguments,
                                                  Encoding encoding, CancelToken const& cancel) {
-    auto const deadline = std::chrono::steady_clock::now() + time_limit;
-    auto child = process::spawn_child({.program = ffmpeg,
-                                       .arguments = std::move(arguments),
-                                       .output = process::Stream::Pipe,
-                                       .error = process::Stream::Null});
-    if (!child) return std::unexpected(SpawnFailed{child.error()});
-    auto [sender, picture] = channel<ReadResult>();
-    auto const reader = start_thread("slk-frame-read",
-                                     [sender = std::move(sender), pipe = std::move(child->output)]() mutable {
-                                         auto data = read_picture(pipe);
-                                         pipe.close(); // ffmpeg need not write what nobody reads
-                                         sender.send(std::move(data));
-                                     });
-    if (!reader) return std::unexpected(ReadFailed{reader.error().detail});
-    auto data = picture.receive_until(deadline, cancel);
-    if (!data && data.error() == Nothing::Yet) return std::unexpected(TimedOut{});
-    if (!data) return std::unexpected(ReadFailed{"the reader ended without an answer"});
-    if (!*data) return std::unexpected(ReadFailed{data->error().text()});
-    if ((*data)->size() > largest_capture) return std::unexpected(TooLarge{});
-    auto const ending = child->wait_until(deadline, cancel);
-    if (!ending) return std::unexpected(TimedOut{});
+    auto output = process::read_output(
+        {.program = ffmpeg, .arguments = std::move(arguments), .error = process::Stream::Null},
+        "slk-frame-read", std::chrono::steady_clock::now() + time_limit, cancel, read_picture);
+    if (!output) return std::unexpected(error_of(output.error()));
+    ReadResult& data = output->value;
+    if (!data) return std::unexpected(ReadFailed{data.error().text()});
+    if (data->size() > largest_capture) return std::unexpected(TooLarge{});
     std::string_view const expected = encoding == Encoding::Jpeg ? "image/jpeg" : "image/png";
-    if (!ending->success() || sniff_image_mime(**data) != expected) return std::unexpected(NoFrame{});
-    return ImageAttachment{.media_type = std::string(expected), .data = **std::move(data)};
+    if (!output->ending.success() || sniff_image_mime(*data) != expected) return std::unexpected(NoFrame{});
+    return ImageAttachment{.media_type = std::string(expected), .data = *std::move(data)};
 }
 
 std::expected<ImageAttachment, CaptureError> capture_frame(std::filesystem::path const& ffmpeg,
