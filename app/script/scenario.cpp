@@ -17,17 +17,9 @@ constexpr ScenarioEntry table[] = {
 
 } // namespace
 
-std::span<ScenarioEntry const> scenarios() {
-    return table;
-}
-
 ScenarioEntry const* scenario_by_name(std::string_view name) {
     auto const* const found = std::ranges::find(table, name, &ScenarioEntry::name);
     return found == std::end(table) ? nullptr : found;
-}
-
-ScenarioEntry const& entry_of(Scenario scenario) {
-    return *std::ranges::find(table, scenario, &ScenarioEntry::scenario);
 }
 
 std::string unknown_scenario_message(std::string_view name) {

@@ -3,7 +3,6 @@
 // The scripted runs of the real window, by their names on the command line.
 
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -17,9 +16,7 @@ struct ScenarioEntry {
     bool needs_video;
 };
 
-std::span<ScenarioEntry const> scenarios();
 ScenarioEntry const* scenario_by_name(std::string_view name);
-ScenarioEntry const& entry_of(Scenario scenario);
 std::string unknown_scenario_message(std::string_view name);
 
 } // namespace AiSelkwin::script
