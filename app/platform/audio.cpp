@@ -94,27 +94,26 @@ SoundOutput::SoundOutput(core::Wake wake, core::Receiver<Closed> previous) {
     auto [running, stop] = core::channel<Closed>();
     link = std::move(receiver);
     running_ = std::move(running);
-    auto thread = core::start_thread("audio-output",
-                                     [state = state_, answer = std::move(answer), stop = std::move(stop),
-                                      previous = std::move(previous)]() mutable {
-                                         run(state, std::move(answer), std::move(stop), std::move(previous));
-                                     });
+    auto thread = core::start_thread("audio-output", [opened = opened_, answer = std::move(answer),
+                                                      stop = std::move(stop),
+                                                      previous = std::move(previous)]() mutable {
+        run(*opened, std::move(answer), std::move(stop), std::move(previous));
+    });
     if (thread)
         thread_ = *thread;
     else
         logger.warn("no thread for the sound output ({}): the video plays muted", thread.error().detail);
 }
 
-void SoundOutput::run(std::shared_ptr<State> const& state, core::Sender<Link> answer,
-                      core::Receiver<Closed> stop, core::Receiver<Closed> previous) {
+void SoundOutput::run(std::atomic<bool>& opened, core::Sender<Link> answer, core::Receiver<Closed> stop,
+                      core::Receiver<Closed> previous) {
     auto const closed = previous.receive_for(longest_wait_for_previous);
     if (!closed && closed.error() == core::Nothing::Yet)
         logger.warn("the previous sound output did not close within 2s: opening anyway");
     auto const device = Device::open();
     if (!device) logger.warn("the sound output could not open ({}): the video plays muted", device.error());
-    state->opened = true;
-    if (!device) state->lost = true;
-    if (!answer.send(device ? Link((*device)->link()) : Link())) state->lost = true;
+    opened = true;
+    answer.send(device ? Link((*device)->link()) : Link());
     answer.close();
     (void)stop.receive();
 }
@@ -122,14 +121,10 @@ void SoundOutput::run(std::shared_ptr<State> const& state, core::Sender<Link> an
 SoundOutput::~SoundOutput() {
     if (!thread_ || !running_) return; // no thread, or moved from
     running_.close();
-    if (state_->opened)
+    if (*opened_)
         thread_->join();
     else
         logger.info("the sound output is still opening: its thread ends on its own");
-}
-
-bool SoundOutput::has_nothing_to_offer() const {
-    return !thread_ || state_->lost;
 }
 
 } // namespace AiSelkwin::platform::audio

@@ -28,17 +28,12 @@ public:
     SoundOutput(SoundOutput&&) noexcept = default;
     SoundOutput& operator=(SoundOutput&&) = delete;
 
-    aiselkwin_core::Receiver<Link> link;             // gives one answer
-    [[nodiscard]] bool has_nothing_to_offer() const; // no device, or no thread
+    aiselkwin_core::Receiver<Link> link; // gives one answer
 
 private:
-    struct State {
-        std::atomic<bool> opened = false; // the attempt is over
-        std::atomic<bool> lost = false;
-    };
-    static void run(std::shared_ptr<State> const& state, aiselkwin_core::Sender<Link> answer,
+    static void run(std::atomic<bool>& opened, aiselkwin_core::Sender<Link> answer,
                     aiselkwin_core::Receiver<Closed> stop, aiselkwin_core::Receiver<Closed> previous);
-    std::shared_ptr<State> state_ = std::make_shared<State>();
+    std::shared_ptr<std::atomic<bool>> opened_ = std::make_shared<std::atomic<bool>>(false); // or given up
     aiselkwin_core::Sender<Closed> running_;
     std::optional<aiselkwin_core::Thread> thread_;
 };

@@ -24,7 +24,8 @@ constexpr core::log::Logger logger{"AiSelkwin::app"};
 constexpr auto between_stored_positions = std::chrono::seconds(20);
 
 bool is_ordinary_run(command_line::RunWindow const& wanted) {
-    return !wanted.script && !wanted.exit_after_first_frame && !Performance(performance_mode(), {}).on();
+    return !wanted.script && !wanted.exit_after_first_frame &&
+           std::holds_alternative<MeasureNothing>(performance_mode());
 }
 
 bool is_playable(fs::path const& path) {
@@ -55,54 +56,48 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       window_({settings_.window_size, settings_.window_position, settings_.window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
       video_from_command_line_(absolute(wanted.video)), instance_requests_(std::move(requests)),
-      remembers_video_(bundle.file && is_ordinary_run(wanted)), performance_(performance_mode(), started) {
+      remembers_video_(bundle.file && is_ordinary_run(wanted)), performance_(performance_mode(), started),
+      exit_after_first_frame_(wanted.exit_after_first_frame) {
     core::i18n::set_language(settings_.language);
     if (bundle.file) bridge_.emplace(*bundle.file, wake_);
-    if (wanted.script) script_.emplace(wanted.script->scenario, wanted.script->screenshots, context);
+    if (wanted.script) script_.emplace(wanted.script->scenario, wanted.script->screenshots, context_);
     if (is_ordinary_run(wanted) && settings_.reopen_last_video) video_to_reopen_ = settings_.last_video;
     player_.set_volume(settings_.volume);
-    exit_after_first_frame_ = wanted.exit_after_first_frame;
+    player_.ffmpeg_setup.start_locate(core::ffmpeg::locate::search_folders(settings_.ffmpeg_folder));
 }
 
 // The settings' last snapshot is written, and the sound card told to stop, as the members go.
 App::~App() = default;
 
 void App::frame(gui::Ui& window) {
-    gui::Context& context = context_;
-    show_settings_notices(context);
-    search_ffmpeg_at_start();
+    show_settings_notices();
     take_ffmpeg_folder();
     take_open_check();
     open_from_command_line();
-    take_instance_requests(context);
+    take_instance_requests();
     take_chosen_video();
     restore_last_video();
-    take_chosen_subtitle(context);
+    take_chosen_subtitle();
     renew_sound();
-    choose_theme(context);
+    choose_theme();
     show_page(window);
-    take_player_notices(context);
+    take_player_notices();
     toast_.draw(window);
     handle_dropped_files(window);
     store_changes();
     start_dialogs();
-    window_.step(context);
-    if (script_) script_->run_step(context, player_);
-    performance_.frame_done(context, player_.pictures_shown());
-    if (exit_after_first_frame_) context.ask(gui::CloseWindow{});
+    window_.step(context_);
+    if (script_) script_->run_step(context_, player_);
+    performance_.frame_done(context_, player_.pictures_shown());
+    if (exit_after_first_frame_) context_.ask(gui::CloseWindow{});
 }
 
-void App::show_settings_notices(gui::Context& context) {
-    if (!toast_.free(context.now())) return;
+void App::show_settings_notices() {
+    if (!toast_.free(context_.now())) return;
     if (std::exchange(tell_unusable_settings_, false))
-        toast_.set(std::string(tr("Settings.UnusableAtStart")), context.now());
+        toast_.set(std::string(tr("Settings.UnusableAtStart")), context_.now());
     else if (bridge_ && bridge_->take_notice())
-        toast_.set(std::string(tr("Settings.SavedSessionOnly")), context.now());
-}
-
-void App::search_ffmpeg_at_start() {
-    if (std::exchange(ffmpeg_search_wanted_, false))
-        player_.ffmpeg_setup.start_locate(core::ffmpeg::locate::search_folders(settings_.ffmpeg_folder));
+        toast_.set(std::string(tr("Settings.SavedSessionOnly")), context_.now());
 }
 
 std::optional<fs::path> App::chosen(Dialog& dialog) {
@@ -125,6 +120,7 @@ void App::take_ffmpeg_folder() {
 // Opening a file: a refusal by its kind, a look whether it is there, and then the player's own opening.
 
 void App::check_file_to_open(Path const& path) {
+    video_to_reopen_.reset(); // any other wish to open a file wins over the video of the last run
     restore_check_.reset();
     open_check_.reset();
     if (!is_playable(path)) return refuse_non_video(path);
@@ -164,7 +160,6 @@ void App::take_open_check() {
 
 void App::open_checked_video(Path const& path, std::vector<ui::TransportCommand> commands) {
     folder_to_remember_ = path_parts::parent(path);
-    sound_asked_ = !sound_ || sound_->has_nothing_to_offer();
     player_.request_open({.video = path,
                           .ffmpeg_folder = settings_.ffmpeg_folder,
                           .commands_after_open = std::move(commands)});
@@ -177,23 +172,20 @@ void App::refuse_non_video(Path const& path) {
 }
 
 void App::open_from_command_line() {
-    if (auto const video = std::exchange(video_from_command_line_, std::nullopt)) {
-        video_to_reopen_.reset();
-        check_file_to_open(*video);
-    }
+    if (auto const video = std::exchange(video_from_command_line_, std::nullopt)) check_file_to_open(*video);
 }
 
-void App::take_instance_requests(gui::Context& context) {
+void App::take_instance_requests() {
     auto const come_forward = [&] {
-        context.ask(gui::ShowWindow{});
-        context.ask(gui::RequestAttention{});
+        context_.ask(gui::ShowWindow{});
+        context_.ask(gui::RequestAttention{});
     };
     while (auto const request = instance_requests_.try_receive())
         core::match(
             *request, [&](Show) { come_forward(); },
             [&](Quit) {
                 logger.info("another copy asked this one to quit");
-                context.ask(gui::CloseWindow{});
+                context_.ask(gui::CloseWindow{});
             },
             [&](Open const& open) {
                 come_forward();
@@ -202,15 +194,11 @@ void App::take_instance_requests(gui::Context& context) {
 }
 
 void App::take_chosen_video() {
-    if (auto const video = chosen(video_dialog_)) {
-        video_to_reopen_.reset();
-        check_file_to_open(*video);
-    }
+    if (auto const video = chosen(video_dialog_)) check_file_to_open(*video);
 }
 
-// Any other wish to open a file wins over the video of the last run.
 void App::restore_last_video() {
-    if (!handed_over_.empty()) {
+    if (!handed_over_.empty()) { // they are looked at later in this frame
         video_to_reopen_.reset();
         restore_check_.reset();
     }
@@ -231,16 +219,15 @@ void App::restore_last_video() {
     open_checked_video(check->path, check->commands);
 }
 
-void App::take_chosen_subtitle(gui::Context& context) {
+void App::take_chosen_subtitle() {
     auto const file = chosen(subtitle_dialog_);
     if (!file || player_.load_subtitle_file(*file) || !player_.loaded()) return;
-    toast_.set(std::string(tr("Player.SubtitleUnsupported")), context.now());
+    toast_.set(std::string(tr("Player.SubtitleUnsupported")), context_.now());
 }
 
 // A lost device is replaced by the one that is the default now. The old one may take its time to close.
 void App::renew_sound() {
-    bool const wanted = std::exchange(player_.requests.sound_wanted, false);
-    if (!std::exchange(sound_asked_, false) && !wanted) return;
+    if (!std::exchange(player_.requests.sound_wanted, false)) return;
     core::Receiver<platform::audio::Closed> closed;
     if (sound_) {
         logger.info("the sound output is lost or absent: opening a new one");
@@ -258,11 +245,11 @@ void App::renew_sound() {
     player_.await_sound(std::move(sound_->link));
 }
 
-void App::choose_theme(gui::Context& context) {
+void App::choose_theme() {
     bool dark = desktop_.prefers_dark();
     if (settings_.theme == "dark" || settings_.theme == "light") dark = settings_.theme == "dark";
     if (theme_) dark = *theme_ == command_line::ThemeName::Graphite;
-    ui::theme::install_tokens(context, dark);
+    ui::theme::install_tokens(context_, dark);
 }
 
 void App::show_page(gui::Ui& window) {
@@ -270,9 +257,9 @@ void App::show_page(gui::Ui& window) {
     if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }
 
-void App::take_player_notices(gui::Context& context) {
+void App::take_player_notices() {
     if (auto notice = std::exchange(player_.requests.marker_notice, std::nullopt))
-        toast_.set(std::move(*notice), context.now());
+        toast_.set(std::move(*notice), context_.now());
 }
 
 void App::handle_dropped_files(gui::Ui& window) {
@@ -304,14 +291,13 @@ void App::save_settings() {
 }
 
 void App::store_changes() {
-    if (folder_to_remember_) {
-        auto const status = player_.open_status();
+    auto const status = player_.open_status();
+    if (folder_to_remember_ && !std::holds_alternative<ui::open_status::Opening>(status)) {
+        auto const folder = std::exchange(folder_to_remember_, std::nullopt);
         if (std::holds_alternative<ui::open_status::Loaded>(status)) {
-            settings_.last_browsed_path = folder_to_remember_;
+            settings_.last_browsed_path = folder;
             save_settings();
         }
-        if (!open_check_ && !std::holds_alternative<ui::open_status::Opening>(status))
-            folder_to_remember_.reset();
     }
     if (auto const volume = std::exchange(player_.requests.volume_to_store, std::nullopt);
         volume && *volume != settings_.volume) {
@@ -346,23 +332,27 @@ void App::remember_last_video(bool at_exit) {
 
 void App::start_dialogs() {
     using platform::dialogs::FileFilter;
-    auto const ask = [&](Dialog& dialog, bool& wanted, platform::dialogs::Question const& question) {
-        if (std::exchange(wanted, false) && !dialog) dialog = platform::dialogs::ask(question, wake_);
+    using platform::dialogs::Question;
+    auto const ask = [&](Dialog& dialog, bool& wanted, auto const& question) {
+        if (std::exchange(wanted, false) && !dialog) dialog = platform::dialogs::ask(question(), wake_);
     };
-    FileFilter videos{.name = std::string(tr("Player.Videos")), .extensions = {}};
-    for (auto const& row : core::media::extensions::table())
-        if (row.kind == MediaKind::Video) videos.extensions.emplace_back(row.extension);
-    auto const video = player_.video();
     ask(ffmpeg_dialog_, player_.ffmpeg_setup.choose_folder_requested,
-        {.title = std::string(tr("FfmpegSetup.PickTitle"))});
-    ask(video_dialog_, player_.requests.open_requested,
-        {.title = std::string(tr("Player.PickTitle")),
-         .filter = videos,
-         .start = settings_.last_browsed_path});
-    ask(subtitle_dialog_, player_.requests.subtitle_pick_requested,
-        {.title = std::string(tr("Player.SubtitlePickTitle")),
-         .filter = FileFilter{std::string(tr("Player.Subtitles")), {"srt", "vtt", "ass", "ssa"}},
-         .start = video ? path_parts::parent(*video) : std::nullopt});
+        [] { return Question{.title = std::string(tr("FfmpegSetup.PickTitle"))}; });
+    ask(video_dialog_, player_.requests.open_requested, [&] {
+        FileFilter videos{.name = std::string(tr("Player.Videos")), .extensions = {}};
+        for (auto const& row : core::media::extensions::table())
+            if (row.kind == MediaKind::Video) videos.extensions.emplace_back(row.extension);
+        return Question{.title = std::string(tr("Player.PickTitle")),
+                        .filter = std::move(videos),
+                        .start = settings_.last_browsed_path};
+    });
+    ask(subtitle_dialog_, player_.requests.subtitle_pick_requested, [&] {
+        auto const video = player_.video();
+        return Question{.title = std::string(tr("Player.SubtitlePickTitle")),
+                        .filter =
+                            FileFilter{std::string(tr("Player.Subtitles")), {"srt", "vtt", "ass", "ssa"}},
+                        .start = video ? path_parts::parent(*video) : std::nullopt};
+    });
 }
 
 void App::on_exit() {

@@ -44,8 +44,6 @@ public:
     void frame(gui::Ui& window);
     void on_exit(); // saves what has to outlive the run; every wait in it has a deadline
 
-    // For scripted runs.
-    ui::PlayerView& player() { return player_; }
     [[nodiscard]] script::Outcome const* script_outcome() const {
         return script_ ? &script_->outcome() : nullptr;
     }
@@ -54,19 +52,18 @@ private:
     using Path = std::filesystem::path;
 
     // The steps, in their order. Those without a condition run in every frame.
-    void show_settings_notices(gui::Context& context);
-    void search_ffmpeg_at_start();
+    void show_settings_notices();
     void take_ffmpeg_folder();
     void take_open_check();
     void open_from_command_line();
-    void take_instance_requests(gui::Context& context);
+    void take_instance_requests();
     void take_chosen_video();
     void restore_last_video();
-    void take_chosen_subtitle(gui::Context& context);
+    void take_chosen_subtitle();
     void renew_sound();
-    void choose_theme(gui::Context& context);
+    void choose_theme();
     void show_page(gui::Ui& window);
-    void take_player_notices(gui::Context& context);
+    void take_player_notices();
     void handle_dropped_files(gui::Ui& window);
     void store_changes();
     void remember_last_video(bool at_exit);
@@ -90,8 +87,6 @@ private:
     Toast toast_;
     WindowKeeper window_;
     std::optional<platform::audio::SoundOutput> sound_;
-    bool sound_asked_ = false; // besides the player's own wish
-    bool ffmpeg_search_wanted_ = true;
 
     // On their way to the player: from the command line, from later copies, from the last run.
     std::optional<Path> video_from_command_line_;
@@ -121,7 +116,7 @@ private:
 
     std::optional<script::Script> script_;
     Performance performance_;
-    bool exit_after_first_frame_ = false;
+    bool exit_after_first_frame_;
 };
 
 } // namespace AiSelkwin::shell
