@@ -5,6 +5,7 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/chat/parser/json_block.h"
+#include "core/providers/tool_calls.h"
 #include "core/subtitles/formats.h"
 #include "core/subtitles/transcript.h"
 
@@ -210,7 +211,7 @@ std::string rejected_note(ParsedReply& reply, std::string_view action, RejectRea
 
 ToolCallAnswer tool_call_result(providers::ToolCall const& call, std::optional<fs::path> const& video,
                                 ParsedReply& reply) {
-    auto arguments = read_arguments(call.arguments);
+    auto arguments = providers::read_arguments(call.arguments);
     if (!arguments)
         return {.block = {}, .answer = rejected_note(reply, call.name, ActionError(NoActionKey{}))};
     (*arguments)["action"] = call.name;

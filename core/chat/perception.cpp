@@ -1,9 +1,9 @@
 #include "core/chat/perception.h"
 
 #include "core/base/json.h"
-#include "core/chat/parser/json_block.h"
 #include "core/chat/perception/tools.h"
 #include "core/chat/tools/catalog.h"
+#include "core/providers/tool_calls.h"
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
@@ -24,7 +24,7 @@ PerceptionContext context_for_turn(ffmpeg::probe::MediaInfo const& media,
 }
 
 PerceptionStatus status_notice(providers::ToolCall const& call) {
-    auto const arguments = parser::read_arguments(call.arguments).value_or(Json::object());
+    auto const arguments = providers::read_arguments(call.arguments).value_or(Json::object());
     if (call.name == tools::analyze) {
         auto const kind = analysis_kind(arguments);
         return Analyzing{kind ? ffmpeg::detect::spec_of(*kind).name : "unknown"};
@@ -39,7 +39,7 @@ PerceptionStatus status_notice(providers::ToolCall const& call) {
 
 PerceptionAnswer run_perception_tool(PerceptionContext const& context, providers::ToolCall const& call,
                                      PerceptionBudget& budget, CancelToken const& token) {
-    auto const arguments = parser::read_arguments(call.arguments);
+    auto const arguments = providers::read_arguments(call.arguments);
     if (!arguments) return {.text = "error: the arguments are not a JSON object"};
     auto answer = call.name == tools::analyze   ? analyze(context, *arguments, budget, token)
                   : call.name == tools::look_at ? look_at(context, *arguments, budget, token)

@@ -1,10 +1,12 @@
 #include "core/providers/tool_calls.h"
 
+#include "core/base/json.h"
 #include "core/base/text.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 #include <fmt/ranges.h>
+#include <nlohmann/json.hpp>
 
 namespace aiselkwin_core::providers {
 
@@ -30,6 +32,14 @@ std::vector<ToolCall> finish_tool_calls(std::vector<PendingToolCall> calls) {
         finished.push_back({std::move(id), std::move(call.name), std::move(call.arguments)});
     }
     return finished;
+}
+
+std::optional<Json> read_arguments(std::string_view arguments) {
+    auto const written = text::trim(arguments);
+    if (written.empty()) return Json::object();
+    auto value = json::parse(written, json::DuplicateKeys::LastWins);
+    if (!value || !value->is_object()) return std::nullopt;
+    return *std::move(value);
 }
 
 std::optional<std::string> image_note(ToolStep const& step) {

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -34,6 +35,10 @@ struct PendingToolCall {
                                                                       ToolCallPiece const& piece);
 // In the order in which the answer first named them; a call without an id gets one ("call_0").
 std::vector<ToolCall> finish_tool_calls(std::vector<PendingToolCall> calls);
+
+// The object that a model wrote as a tool's arguments; none when it wrote anything else. Blank text is an
+// empty object.
+std::optional<nlohmann::json> read_arguments(std::string_view arguments);
 
 // The text that announces the pictures of a step, for formats in which they follow the tools' answers.
 std::optional<std::string> image_note(ToolStep const& step);

@@ -1,6 +1,7 @@
 #include "core/providers/wire.h"
 
 #include "core/base/text.h"
+#include "core/providers/tool_calls.h"
 
 #include <nlohmann/json.hpp>
 #include <openssl/evp.h>
@@ -34,8 +35,7 @@ std::string base64(std::string_view bytes) {
 }
 
 Json arguments_object(std::string_view arguments) {
-    auto value = json::parse(text::trim(arguments), json::DuplicateKeys::LastWins);
-    return value && value->is_object() ? *std::move(value) : Json::object();
+    return read_arguments(arguments).value_or(Json::object());
 }
 
 void append_text(Json& object, char const* key, std::string_view piece) {

@@ -1,11 +1,11 @@
 #include "core/chat/tools/knowledge.h"
 
 #include "core/base/json.h"
-#include "core/chat/parser/json_block.h"
 #include "core/chat/tools/recipes.h"
 #include "core/ffmpeg/allow/encoders.h"
 #include "core/ffmpeg/help.h"
 #include "core/ffmpeg/hw.h"
+#include "core/providers/tool_calls.h"
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
@@ -33,7 +33,7 @@ ffmpeg::catalog::Catalog what_works(FfmpegToolContext const& context) {
 
 std::string help_answer(FfmpegToolContext const& context, providers::ToolCall const& call,
                         CancelToken const& token) {
-    auto const arguments = parser::read_arguments(call.arguments);
+    auto const arguments = providers::read_arguments(call.arguments);
     if (!arguments) return no_object;
     auto const topic = json::as_text(json::member(*arguments, "topic")).value_or("");
     auto const name = json::as_text(json::member(*arguments, "name"));
@@ -42,7 +42,7 @@ std::string help_answer(FfmpegToolContext const& context, providers::ToolCall co
 }
 
 std::string recipe_answer(FfmpegToolContext const& context, providers::ToolCall const& call) {
-    auto const arguments = parser::read_arguments(call.arguments);
+    auto const arguments = providers::read_arguments(call.arguments);
     if (!arguments) return no_object;
     auto const id = json::as_text(json::member(*arguments, "id"));
     if (!id) return R"(error: expected the recipe's id, for example {"id": "audio.loudnorm"})";

@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "core/chat/parser/json_block.h"
 #include "core/chat/tools/catalog.h"
+#include "core/providers/tool_calls.h"
 
 #include <iterator>
 #include <nlohmann/json.hpp>
@@ -163,7 +164,7 @@ std::string action_calls_text(ToolTurnOutcome const& outcome) {
     for (providers::ToolStep const& step : outcome.steps)
         for (ToolCall const& call : step.calls) {
             if (is_read_only(call.name)) continue;
-            auto action = parser::read_arguments(call.arguments);
+            auto action = providers::read_arguments(call.arguments);
             if (!action) continue;
             (*action)["action"] = call.name;
             begin_paragraph(text);
