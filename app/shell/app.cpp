@@ -33,13 +33,6 @@ bool is_playable(fs::path const& path) {
     return kind == MediaKind::Video || kind == MediaKind::Audio;
 }
 
-// What is remembered of a video must hold for the next start, wherever that happens.
-std::optional<fs::path> absolute(std::optional<fs::path> const& path) {
-    std::error_code error;
-    auto whole = path && !path->empty() ? fs::absolute(*path, error) : fs::path();
-    return whole.empty() ? path : std::optional(std::move(whole));
-}
-
 bool is_file(fs::path const& path) {
     std::error_code error;
     auto const type = fs::status(path, error).type();
@@ -55,7 +48,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       player_(wake_, core::player::markers::markers_dir()),
       window_({settings_.window_size, settings_.window_position, settings_.window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
-      video_from_command_line_(absolute(wanted.video)), instance_requests_(std::move(requests)),
+      video_from_command_line_(wanted.video), instance_requests_(std::move(requests)),
       remembers_video_(bundle.file && is_ordinary_run(wanted)), performance_(performance_mode(), started),
       exit_after_first_frame_(wanted.exit_after_first_frame) {
     core::i18n::set_language(settings_.language);
@@ -172,7 +165,8 @@ void App::refuse_non_video(Path const& path) {
 }
 
 void App::open_from_command_line() {
-    if (auto const video = std::exchange(video_from_command_line_, std::nullopt)) check_file_to_open(*video);
+    if (auto const video = std::exchange(video_from_command_line_, std::nullopt))
+        check_file_to_open(path_parts::absolute(*video)); // the next start may be in another folder
 }
 
 void App::take_instance_requests() {

@@ -51,6 +51,12 @@ fs::path folded(fs::path const& path) {
     return result;
 }
 
+fs::path absolute(fs::path const& path) {
+    std::error_code error;
+    auto whole = fs::absolute(path, error);
+    return error ? path : whole;
+}
+
 std::optional<std::string> file_name(fs::path const& path) {
     auto const parts = components(path);
     if (parts.empty() || parts.back() == "/" || parts.back() == "..") return std::nullopt;

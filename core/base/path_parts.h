@@ -18,6 +18,9 @@ bool is_inside(fs::path const& path, fs::path const& folder); // also when they 
 // "." and ".." folded away without asking the disk; ".." above the root stays at the root.
 fs::path folded(fs::path const& path);
 
+// Seen from the folder in which the program runs; unchanged when that folder is gone, or the path empty.
+fs::path absolute(fs::path const& path);
+
 // The last component, as raw bytes; none for "/", "" and a path that ends in "..".
 std::optional<std::string> file_name(fs::path const& path);
 // "film.fr.srt" is "film.fr" and "srt"; ".hidden" has no extension; "clip." has an empty one.

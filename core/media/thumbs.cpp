@@ -236,7 +236,7 @@ PictureService::~PictureService() {
 }
 
 void PictureService::request_picture(fs::path const& path) {
-    workers_->request(ffmpeg::run::absolute_path(path));
+    workers_->request(path_parts::absolute(path));
 }
 
 void PictureService::clear_pending() {

@@ -131,7 +131,7 @@ std::expected<Peaks, WaveformError> extract(std::filesystem::path const& ffmpeg,
                                             Duration duration, std::chrono::steady_clock::duration limit,
                                             CancelToken const& cancel) {
     try {
-        return extract_or_throw(ffmpeg, ffmpeg::run::absolute_path(video), track, duration,
+        return extract_or_throw(ffmpeg, path_parts::absolute(video), track, duration,
                                 std::chrono::steady_clock::now() + limit, cancel);
     } catch (Cancelled const&) {
         return std::unexpected(Left{});

@@ -4,6 +4,7 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/files.h"
+#include "core/safety.h"
 #include "core/subtitles/encoding.h"
 #include "core/subtitles/formats.h"
 #include "core/subtitles/markup.h"
@@ -114,8 +115,7 @@ SubtitleDocument merge_documents(SubtitleDocument const& first, SubtitleDocument
 std::expected<void, SubtitleError> write_output(std::string_view text, std::vector<fs::path> const& inputs,
                                                 fs::path const& output) {
     for (auto const& input : inputs)
-        if (path_parts::same(input, output) || platform::same_file(input, output))
-            return std::unexpected(OutputIsInput{output});
+        if (safety::same_path(input, output)) return std::unexpected(OutputIsInput{output});
     std::error_code error;
     if (fs::exists(fs::symlink_status(output, error))) return std::unexpected(OutputExists{output});
     auto const name = path_parts::file_name(output);

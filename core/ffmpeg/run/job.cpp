@@ -69,12 +69,6 @@ void remove_temp_path(TempOutput const& temporary) {
     held.names.erase(temporary.path);
 }
 
-fs::path absolute_path(fs::path const& path) {
-    std::error_code error;
-    auto const absolute = fs::absolute(path, error);
-    return error ? path : absolute;
-}
-
 fs::path partial_name(fs::path const& output, int attempt) {
     auto const marker = fmt::format(".part-{}-{}", getpid(), attempt);
     auto const extension = path_parts::extension(output);
@@ -128,7 +122,7 @@ std::vector<std::string> base_args(JobCommand const& command, fs::path const& ta
     match(
         command, [&](gate::PreparedCommand const& approved) { append(harden_args(approved, target)); },
         [&](PlainJob const& job) {
-            append({"-i", absolute_path(job.input).native()});
+            append({"-i", path_parts::absolute(job.input).native()});
             append(job.arguments);
             append({target.native()});
         });
@@ -136,7 +130,7 @@ std::vector<std::string> base_args(JobCommand const& command, fs::path const& ta
 }
 
 std::vector<std::string> prepare_job(gate::PreparedCommand const& command) {
-    auto const output = absolute_path(command.output);
+    auto const output = path_parts::absolute(command.output);
     auto const target = command.output_kind == gate::OutputKind::Single
                             ? partial_name(output, 0)
                             : work_folder_name(output, 0) / output.filename();
@@ -146,7 +140,7 @@ std::vector<std::string> prepare_job(gate::PreparedCommand const& command) {
 std::optional<fs::path> input_folder(JobCommand const& command) {
     auto const input = match(
         command, [](gate::PreparedCommand const& approved) { return approved.input; },
-        [](PlainJob const& job) { return absolute_path(job.input); });
+        [](PlainJob const& job) { return path_parts::absolute(job.input); });
     auto folder = path_parts::parent(input);
     if (!folder || !folder->is_absolute()) return std::nullopt;
     return folder;

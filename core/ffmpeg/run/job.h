@@ -60,8 +60,6 @@ struct TempOutput {
 };
 void remove_temp_path(TempOutput const& temporary); // what cannot be removed stays
 
-std::filesystem::path absolute_path(std::filesystem::path const& path);
-
 // "film.mp4" is written as "film.part-<process>-<attempt>.mp4". The name is kept for this run until
 // remove_temp_path(), but only within this process: "-n" makes ffmpeg fail should another writer take it.
 std::filesystem::path partial_name(std::filesystem::path const& output, int attempt);

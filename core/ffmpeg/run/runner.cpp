@@ -189,7 +189,7 @@ std::expected<void, RunError> check_output_free(PreparedJob const& job) {
 
 std::expected<fs::path, RunError> run_job(PreparedJob job, JobEvents const& events,
                                           CancelToken const& cancel) {
-    job.output = absolute_path(job.output);
+    job.output = path_parts::absolute(job.output);
     TRY(check_output_free(job));
     if (cancel.stop_requested()) return std::unexpected(WasCancelled{});
     auto const temporary = TRY(choose_temporary(job));

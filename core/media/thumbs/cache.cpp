@@ -76,7 +76,7 @@ std::optional<std::string> cache_key(fs::path const& file) {
                                                 : Duration(static_cast<std::uint64_t>(modified.tv_sec),
                                                            static_cast<std::uint32_t>(modified.tv_nsec));
     Sha256 hash;
-    hash.add(ffmpeg::run::absolute_path(file).native());
+    hash.add(path_parts::absolute(file).native());
     hash.add(little_endian<8>(static_cast<std::uint64_t>(status.st_size)));
     hash.add(little_endian<16>(since_1970.nanoseconds()));
     return hash.finish().substr(0, 32);

@@ -1,5 +1,6 @@
 #include "core/media/thumbs/picture_run.h"
 
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/ffmpeg/run/job.h"
 #include "core/media/thumbs/cache.h"
@@ -29,7 +30,7 @@ constexpr std::string_view plain_colours = ",format=rgb24|rgba,setparams=color_t
 std::vector<std::string> build_command(PictureRun const& run, fs::path const& output) {
     std::vector<std::string> arguments{"-hide_banner", "-nostdin", "-y"};
     arguments.insert(arguments.end(), run.input_options.begin(), run.input_options.end());
-    arguments.insert(arguments.end(), {"-i", ffmpeg::run::absolute_path(run.video).native(), "-frames:v", "1",
+    arguments.insert(arguments.end(), {"-i", path_parts::absolute(run.video).native(), "-frames:v", "1",
                                        "-vf", fmt::format("{}{}", run.filter, plain_colours), "-c:v", "png",
                                        "-f", "image2", "-update", "1", output.native()});
     return arguments;
