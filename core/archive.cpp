@@ -1,6 +1,6 @@
 #include "core/archive.h"
 
-#include "core/archive_parts.h"
+#include "core/archive/parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
 

@@ -4,8 +4,8 @@
 // settings pages. Each task has a thread of its own, so it may block; its one result comes back through a
 // channel that the window polls once per frame.
 //
-//   auto task = runtime::spawn_cancellable("update-check", window.wake(), [](CancelToken const& token) { ...
-//   }); auto answer = task->result.try_receive(); // Nothing::Closed: cancelled, or ended by an exception
+//   auto task = runtime::spawn_cancellable("update-check", wake, [](CancelToken const& token) { ... });
+//   auto const answer = task->result.try_receive(); // Nothing::Closed: cancelled, or ended by an exception
 
 #include "core/base/cancel.h"
 #include "core/base/channel.h"

@@ -1,9 +1,9 @@
 #include "page.h"
 
-#include "app/ui/brand.h"
-#include "app/ui/drop_down.h"
-#include "app/ui/progress_bar.h"
-#include "app/ui/widgets.h"
+#include "app/ui/look/brand.h"
+#include "app/ui/look/drop_down.h"
+#include "app/ui/look/progress_bar.h"
+#include "app/ui/look/widgets.h"
 
 #include <array>
 #include <fmt/format.h>

@@ -73,10 +73,6 @@ struct Rect {
                         std::min(bottom, o.bottom)};
         return {both.left, both.top, std::max(both.left, both.right), std::max(both.top, both.bottom)};
     }
-    constexpr Rect united(Rect const& o) const {
-        return {std::min(left, o.left), std::min(top, o.top), std::max(right, o.right),
-                std::max(bottom, o.bottom)};
-    }
 
     friend constexpr bool operator==(Rect const&, Rect const&) = default;
 };

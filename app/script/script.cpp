@@ -1,8 +1,8 @@
 #include "app/script/script.h"
 
 #include "app/script/screenshot.h"
-#include "app/ui/player_video.h"
-#include "app/ui/player_view.h"
+#include "app/ui/player/loaded_video.h"
+#include "app/ui/player/player_view.h"
 #include "core/base/result.h"
 
 #include <fmt/format.h>

@@ -1,7 +1,7 @@
 #include "app/shell/app.h"
 
 #include "app/shell/dropped_files.h"
-#include "app/ui/theme.h"
+#include "app/ui/look/theme.h"
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"

@@ -15,7 +15,7 @@
 #include "app/shell/toast.h"
 #include "app/shell/window_place.h"
 #include "app/ui/main_window.h"
-#include "app/ui/player_view.h"
+#include "app/ui/player/player_view.h"
 #include "core/settings.h"
 
 #include <filesystem>

@@ -1,6 +1,6 @@
 #include "app/shell/toast.h"
 
-#include "app/ui/theme.h"
+#include "app/ui/look/theme.h"
 
 namespace AiSelkwin::shell {
 

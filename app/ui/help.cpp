@@ -1,6 +1,6 @@
 #include "app/ui/help.h"
 
-#include "app/ui/theme.h"
+#include "app/ui/look/theme.h"
 #include "core/i18n.h"
 
 #include <fmt/format.h>

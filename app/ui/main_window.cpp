@@ -1,9 +1,9 @@
 #include "app/ui/main_window.h"
 
-#include "app/ui/brand.h"
 #include "app/ui/help.h"
-#include "app/ui/relief.h"
-#include "app/ui/theme.h"
+#include "app/ui/look/brand.h"
+#include "app/ui/look/relief.h"
+#include "app/ui/look/theme.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
 #include "core/version.h"

@@ -4,7 +4,7 @@
 // their list. The chat and the file browser have their places in the layout.
 
 #include "app/ui/main_layout.h"
-#include "app/ui/player_view.h"
+#include "app/ui/player/player_view.h"
 
 namespace AiSelkwin::ui {
 

@@ -24,16 +24,4 @@ inline void throw_if_cancelled(CancelToken const& token) {
 // Sleeps, or throws Cancelled as soon as the token asks.
 void sleep_for(std::chrono::steady_clock::duration time, CancelToken const& token);
 
-// A flag of one's own that is also set when the outer token is: for a step that can be stopped alone.
-class ChildCancel {
-public:
-    explicit ChildCancel(CancelToken const& outer) : on_outer_(outer, [this] { flag_.request_stop(); }) {}
-    [[nodiscard]] CancelToken token() const { return flag_.get_token(); }
-    void cancel() { flag_.request_stop(); }
-
-private:
-    CancelFlag flag_;
-    std::stop_callback<std::function<void()>> on_outer_;
-};
-
 } // namespace aiselkwin_core

@@ -4,9 +4,10 @@
 // channel that closes without a value is how the end of a worker is seen, whether it returned, was cancelled
 // or threw.
 //
-//   auto [sender, receiver] = channel<Answer>(wake);      // a window's: every value, and the closing, wakes
-//   it auto answer = receiver.try_receive(); if (answer) show(*answer); else if (answer.error() ==
-//   Nothing::Closed) give_up();
+//   auto [sender, receiver] = channel<Answer>(wake); // a window's: every value, and the closing, wakes it
+//   auto const answer = receiver.try_receive();
+//   if (answer) show(*answer);
+//   else if (answer.error() == Nothing::Closed) give_up();
 
 #include "core/base/cancel.h"
 #include "core/base/wake.h"
@@ -82,12 +83,6 @@ public:
         }
         announce();
         return Sent::Yes;
-    }
-
-    [[nodiscard]] bool receiver_gone() const {
-        if (!state_) return true;
-        std::lock_guard const lock(state_->mutex);
-        return !state_->receiver_here;
     }
 
     void close() {

@@ -1,7 +1,7 @@
 #include "core/ffmpeg/catalog.h"
 
 #include "core/base/log.h"
-#include "core/ffmpeg/catalog_listings.h"
+#include "core/ffmpeg/catalog/listings.h"
 #include "core/process.h"
 
 #include <algorithm>

@@ -6,7 +6,7 @@
 #include "core/base/text.h"
 #include "core/base/thread.h"
 #include "core/ffmpeg/child_lines.h"
-#include "core/ffmpeg/detect_lines.h"
+#include "core/ffmpeg/detect/lines.h"
 #include "core/ffmpeg/run/hardening.h"
 
 #include <algorithm>

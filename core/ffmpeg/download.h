@@ -6,7 +6,7 @@
 
 #include "core/archive.h"
 #include "core/base/cancel.h"
-#include "core/ffmpeg/download_pins.h"
+#include "core/ffmpeg/download/pins.h"
 #include "core/net/client.h"
 
 #include <expected>

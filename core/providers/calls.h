@@ -4,8 +4,8 @@
 // when its token asks, with WasCancelled. Pieces of text reach the caller, on its own thread, as they arrive.
 //
 //   auto const provider = TRY(active_provider(*entry, settings.ollama_base_url, key));
-//   auto const reply = send_streaming(client, provider, {.model = "gpt-4o", .messages = messages}, token,
-//   show);
+//   auto const reply =
+//       send_streaming(client, provider, {.model = "gpt-4o", .messages = messages}, token, show);
 
 #include "core/base/cancel.h"
 #include "core/base/secret_text.h"

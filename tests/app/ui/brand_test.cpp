@@ -1,4 +1,4 @@
-#include "app/ui/brand.h"
+#include "app/ui/look/brand.h"
 #include "screen.h"
 
 #include <gtest/gtest.h>

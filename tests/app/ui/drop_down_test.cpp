@@ -1,4 +1,4 @@
-#include "app/ui/drop_down.h"
+#include "app/ui/look/drop_down.h"
 #include "screen.h"
 
 #include <gtest/gtest.h>

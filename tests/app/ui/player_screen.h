@@ -3,9 +3,9 @@
 // The player's card without a window, in real time: it is drawn when it asks for a frame or is woken, as the
 // window does it.
 
-#include "app/ui/player_video.h"
-#include "app/ui/player_view.h"
-#include "app/ui/theme.h"
+#include "app/ui/look/theme.h"
+#include "app/ui/player/loaded_video.h"
+#include "app/ui/player/player_view.h"
 
 #include <condition_variable>
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 #include "screen.h"
 
-#include "app/ui/transport.h"
-#include "app/ui/transport_parts.h"
+#include "app/ui/player/transport.h"
+#include "app/ui/player/transport/parts.h"
 #include "core/i18n.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "app/ui/progress_bar.h"
+#include "app/ui/look/progress_bar.h"
 #include "screen.h"
 
 #include <gtest/gtest.h>

@@ -3,7 +3,7 @@
 // A window without a desktop: draws a view frame by frame, with a clock that only the test moves.
 
 #include "app/gui/ui.h"
-#include "app/ui/theme.h"
+#include "app/ui/look/theme.h"
 
 #include <functional>
 

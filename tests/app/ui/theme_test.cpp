@@ -1,5 +1,5 @@
 #include "app/gui/context.h"
-#include "app/ui/theme.h"
+#include "app/ui/look/theme.h"
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>

@@ -1,4 +1,4 @@
-#include "app/ui/widgets.h"
+#include "app/ui/look/widgets.h"
 #include "screen.h"
 
 #include <gtest/gtest.h>

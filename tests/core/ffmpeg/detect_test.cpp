@@ -2,7 +2,7 @@
 
 #include "core/base/thread.h"
 #include "core/ffmpeg/analysis.h"
-#include "core/ffmpeg/detect_lines.h"
+#include "core/ffmpeg/detect/lines.h"
 #include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
 

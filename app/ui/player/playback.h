@@ -1,0 +1,84 @@
+#pragma once
+
+// One opened video as it plays: keeps the engine, its picture feed and the picture on the screen together.
+// The decoded size follows the size at which the picture is shown.
+
+#include "app/gui/context.h"
+#include "app/ui/player/video_feed.h"
+#include "core/player/controller.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace AiSelkwin::ui {
+
+// Where a picture of this size goes in an area, as large as it can be; nowhere when either is empty.
+std::optional<gui::Rect> fitted(gui::Size picture, gui::Rect area);
+
+class Playback {
+public:
+    using Duration = aiselkwin_core::Duration;
+    struct Film {
+        aiselkwin_core::player::PlayerMedia media;
+        aiselkwin_core::player::ColourMatrix matrix{};
+    };
+    Playback(Film film, std::optional<aiselkwin_core::player::SoundLink> sound,
+             std::uint64_t generation_floor, aiselkwin_core::Wake wake);
+
+    [[nodiscard]] aiselkwin_core::player::PlayerController const& controller() const { return controller_; }
+    void play() { obey(controller_.play()); }
+    void pause() { controller_.pause(); }
+    void seek(Duration target) { obey(controller_.seek(target)); }
+    void choose_audio(std::uint32_t stream) { obey(controller_.choose_audio(stream)); }
+    void burn_in(std::optional<std::uint32_t> subtitle_stream); // a stream of pictures
+    void attach_sound(aiselkwin_core::player::SoundLink link) {
+        obey(controller_.attach_sound(std::move(link)));
+    }
+
+    // Once a frame, in this order. `place` is where the picture is shown.
+    void adapt_size(gui::Context& context, std::optional<gui::Rect> place);
+    bool advance(gui::Context& context); // true: another picture is on the screen
+    void ask_for_next_frame(gui::Context& context) const;
+
+    [[nodiscard]] gui::Texture const& picture() const { return picture_; }
+    [[nodiscard]] bool awaits_first_picture() const;
+    // Why it cannot be played at all.
+    struct NoPicture {};
+    struct Unreadable {
+        std::string detail;
+    };
+    using Failure = std::variant<NoPicture, Unreadable>;
+    [[nodiscard]] std::optional<Failure> const& failure() const { return failure_; }
+
+private:
+    struct PixelSize {
+        std::uint32_t width = 0;
+        std::uint32_t height = 0;
+        friend bool operator==(PixelSize, PixelSize) = default;
+    };
+    struct Resize {
+        PixelSize to;
+        gui::Instant since;
+    };
+    static std::optional<PixelSize> wanted_size(gui::Context const& context, std::optional<gui::Rect> place);
+    void obey(aiselkwin_core::player::PictureOrder const& order);
+    void restart(PixelSize size);
+    void take_pictures();
+    void take_end();
+    void upload(gui::Context& context);
+
+    aiselkwin_core::player::PlayerController controller_;
+    aiselkwin_core::player::ColourMatrix matrix_;
+    aiselkwin_core::Wake wake_;
+    std::optional<std::uint32_t> burnt_in_;
+    std::optional<VideoFeed> feed_;
+    bool feed_over_ = false;
+    bool from_the_beginning_ = true; // the feed
+    std::optional<PixelSize> size_;
+    std::optional<Resize> resize_;
+    gui::Texture picture_;
+    std::optional<Failure> failure_;
+};
+
+} // namespace AiSelkwin::ui

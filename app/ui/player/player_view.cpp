@@ -1,0 +1,214 @@
+#include "app/ui/player/player_view.h"
+
+#include "app/ui/look/theme.h"
+#include "app/ui/look/widgets.h"
+#include "app/ui/player/loaded_video.h"
+#include "app/ui/player/sound_shape.h"
+#include "app/ui/player/subtitle_painter.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/i18n.h"
+
+#include <algorithm>
+
+namespace AiSelkwin::ui {
+
+using namespace aiselkwin_core;
+using gui::Rect;
+using gui::Ui;
+
+namespace {
+
+constexpr float picture_corner = 10;
+constexpr float bar_gap = 12; // between the picture and the bar
+
+std::string notice_of(Playback::Failure const& failure) {
+    return match(
+        failure, [](Playback::NoPicture) { return std::string(i18n::tr("Player.NoVideo")); },
+        [](Playback::Unreadable const& reason) { return opening::unreadable_notice(reason.detail); });
+}
+
+} // namespace
+
+PlayerView::PlayerView(Wake wake, std::optional<Path> markers_folder)
+    : ffmpeg_setup(wake), wake_(std::move(wake)), markers_folder_(std::move(markers_folder)) {}
+
+PlayerView::~PlayerView() = default;
+
+LoadedVideo const* PlayerView::loaded() const {
+    return loaded_.get();
+}
+
+std::optional<std::filesystem::path> PlayerView::video() const {
+    return loaded_ ? std::optional(loaded_->media.path) : std::nullopt;
+}
+
+std::optional<Duration> PlayerView::position() const {
+    return loaded_ ? std::optional(loaded_->position()) : std::nullopt;
+}
+
+bool PlayerView::has_markers() const {
+    return loaded_ && loaded_->markers != Markers{};
+}
+
+std::vector<SuggestionChip> const& PlayerView::chips() const {
+    static std::vector<SuggestionChip> const none;
+    return loaded_ ? loaded_->chips : none;
+}
+
+void PlayerView::toggle_mute() {
+    sound_.set_volume(bar_.toggle_mute(sound_.volume()));
+    requests.volume_to_store = std::exchange(bar_.volume_to_store, {});
+}
+
+void PlayerView::take_in_answers(gui::Context& context) {
+    if (auto link = sound_.poll(context); link && loaded_) loaded_->playback.attach_sound(std::move(*link));
+    if (ffmpeg_setup.poll() && waiting_) {
+        auto request = std::move(*waiting_);
+        request_open(std::move(request));
+    }
+    poll_opening();
+    if (!loaded_) return;
+    loaded_->take_in_answers(wake_);
+    take_sheet(context);
+}
+
+// The small pictures for the position bar.
+void PlayerView::take_sheet(gui::Context& context) {
+    if (sheet_wanted_ && loaded_->playback.picture()) {
+        sheet_wanted_ = false;
+        if (!sheets_)
+            sheets_.emplace(player::scrub_preview::PlancheSettings{.ffmpeg = loaded_->ffmpeg.ffmpeg}, wake_);
+        sheets_->request(loaded_->media.path, loaded_->duration());
+    }
+    if (!sheets_) return;
+    while (auto result = sheets_->results.try_receive()) {
+        if (!result->planche || !path_parts::same(result->video, loaded_->media.path)) continue;
+        auto& [width, height, pixels] = result->planche->picture;
+        bar_.sheet = {.pictures =
+                          context.texture("scrub-preview", gui::Picture{width, height, std::move(pixels)}),
+                      .count = result->planche->count,
+                      .columns = result->planche->columns};
+    }
+}
+
+void PlayerView::show(Ui& ui) {
+    take_in_answers(ui.context());
+    Rect const card = ui.rect();
+    Rect panel = card, bar{card.left, card.bottom, card.right, card.bottom};
+    bool const has_bar = loaded_ && !notice_;
+    if (has_bar) {
+        float const height = transport::bar_height(ui.context(), card.width(), snapshot(), tracks());
+        bar.top = std::max(card.bottom - height, card.top);
+        panel.bottom = std::max(bar.top - bar_gap, card.top);
+    }
+    play_on(ui.context(), panel);
+    Ui player = ui.child(panel, "player");
+    show_panel(player);
+    if (!has_bar) return;
+    Ui transport = ui.child(bar, "transport");
+    show_bar(transport);
+}
+
+// What the user asked for, and the picture that this leads to.
+void PlayerView::play_on(gui::Context& context, Rect panel) {
+    if (loaded_ && !notice_) loaded_->playback.adapt_size(context, fitted(loaded_->shown_size, panel));
+    run_commands();
+    if (!loaded_) return;
+    if (loaded_->playback.advance(context)) ++pictures_shown_;
+    loaded_->playback.ask_for_next_frame(context);
+    if (auto const& failure = loaded_->playback.failure(); failure && !notice_) notice_ = notice_of(*failure);
+}
+
+void PlayerView::show_panel(Ui& ui) {
+    auto const& palette = theme::palette_for(ui.context());
+    if (notice_) return show_empty(ui, *notice_, palette.danger);
+    if (loaded_) {
+        show_picture(ui);
+        if (previewing) show_preview_bar(ui);
+    } else if (requested_) {
+        auto const text = ui.layout(i18n::tr("Player.Opening"), gui::body(15), {.width = ui.rect().width()});
+        ui.painter().text(Rect::around(ui.rect().centre(), text.size()).corner(), text, palette.ink_2);
+    } else if (std::holds_alternative<FfmpegSetup::NotFound>(ffmpeg_setup.presence())) {
+        ffmpeg_setup.show(ui);
+    } else {
+        show_empty(ui, i18n::tr("Player.Empty"), palette.ink_2);
+    }
+}
+
+void PlayerView::show_picture(Ui& ui) {
+    Rect place = ui.rect();
+    if (loaded_->has_picture()) {
+        ui.painter().fill(ui.rect(), picture_corner, gui::black);
+        place = fitted(loaded_->shown_size, ui.rect()).value_or(Rect{});
+        ui.painter().image(loaded_->playback.picture(), place);
+    } else {
+        double const length = loaded_->duration().seconds();
+        sound_view::show(ui, path_parts::display(loaded_->media.path.filename()),
+                         loaded_->sound_shape.peaks(),
+                         length > 0 ? loaded_->position().seconds() / length : 0);
+    }
+    if (place.empty()) return;
+    if (auto const cue = loaded_->tracks.cue_at(loaded_->position()))
+        subtitle_painter::paint_cue(ui, place, *cue);
+    if (loaded_->subtitle_failed)
+        subtitle_painter::paint_notice(ui, place, i18n::tr("Player.SubtitleFailed"));
+}
+
+void PlayerView::show_empty(Ui& ui, std::string_view text, gui::Colour colour) {
+    constexpr float gap = 14, button_height = 34;
+    auto const message = ui.layout(text, gui::body(15), {.width = ui.rect().width()});
+    gui::Point const middle = ui.rect().centre();
+    float const top = middle.y - (message.height() + gap + button_height) / 2;
+    ui.painter().text({middle.x - message.width() / 2, top}, message, colour);
+
+    auto const label = i18n::tr("Player.Open");
+    float const width = widgets::button_width(ui.context(), label);
+    Ui button = ui.child(
+        Rect::at({middle.x - width / 2, top + message.height() + gap}, {width, button_height}), "open");
+    if (widgets::relief_button(button, label, widgets::ButtonKind::Primary).clicked)
+        requests.open_requested = true;
+}
+
+void PlayerView::show_preview_bar(Ui& ui) {
+    auto const text = ui.layout(i18n::tr("Player.Previewing"), gui::strong(14));
+    auto const label = i18n::tr("Player.LeavePreview");
+    float const width = widgets::button_width(ui.context(), label);
+    Rect const bar =
+        Rect::at(ui.rect().corner() + gui::Point{12, 12}, {10 + text.width() + 8 + width + 10, 46});
+    ui.painter().fill(bar, 8, gui::Colour::straight(0, 0, 0, 190));
+    ui.painter().text({bar.left + 10, bar.centre().y - text.height() / 2}, text, gui::white);
+    Ui button = ui.child(Rect::at({bar.right - 10 - width, bar.top + 6}, {width, 34}), "leave-preview");
+    if (widgets::relief_button(button, label, widgets::ButtonKind::Secondary).clicked)
+        requests.leave_preview_requested = true;
+}
+
+transport::TransportSnapshot PlayerView::snapshot() const {
+    return {.position = loaded_->position(),
+            .duration = loaded_->duration(),
+            .in_marker = loaded_->markers.start,
+            .out_marker = loaded_->markers.end,
+            .playing = loaded_->playback.controller().wants_to_play(),
+            .volume = sound_.volume()};
+}
+
+transport::TransportTracks PlayerView::tracks() const {
+    transport::TransportTracks labels{.current_audio = loaded_->tracks.selected_audio,
+                                      .selected_subtitle = loaded_->tracks.selected_subtitle};
+    for (auto const& track : loaded_->tracks.audio)
+        labels.audio_labels.push_back(track.label);
+    for (auto const& track : loaded_->tracks.subtitles)
+        labels.subtitle_labels.push_back(track.label);
+    return labels;
+}
+
+void PlayerView::show_bar(Ui& ui) {
+    for (auto const& event : transport::show(ui, bar_, snapshot(), tracks()))
+        match(
+            event, [&](TransportCommand const& command) { commands_.push_back(command); },
+            [&](transport::SetVolume volume) { sound_.set_volume(volume.percent); });
+    if (!commands_.empty()) ui.context().repaint();
+    if (bar_.volume_to_store) requests.volume_to_store = std::exchange(bar_.volume_to_store, {});
+}
+
+} // namespace AiSelkwin::ui

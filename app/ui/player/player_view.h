@@ -1,0 +1,149 @@
+#pragma once
+
+// The player's card in the window: it opens a video, feeds its pictures and sound, carries out what the user
+// asks for, and draws the picture with the bar under it. It belongs to the window's thread and never makes it
+// wait.
+//
+//   PlayerView player(wake, markers_folder);
+//   player.request_open({.video = path, .ffmpeg_folder = settings.ffmpeg_folder});
+//   player.route_command(transport::Toggle{});       // a key of the window
+//   player.show(ui);                                 // once a frame
+//   if (std::exchange(player.requests.open_requested, false)) open_the_file_dialog();
+
+#include "app/gui/ui.h"
+#include "app/ui/player/chips.h"
+#include "app/ui/player/look_into.h"
+#include "app/ui/player/sound_card.h"
+#include "app/ui/player/transport.h"
+#include "app/ui/settings/ffmpeg_setup.h"
+#include "core/player/markers.h"
+#include "core/player/scrub_preview.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace AiSelkwin::ui {
+
+struct LoadedVideo;
+
+namespace open_status {
+struct Empty {};
+struct Opening {};
+struct Loaded {};
+struct Failed {
+    std::string notice;
+};
+} // namespace open_status
+using OpenStatus =
+    std::variant<open_status::Empty, open_status::Opening, open_status::Loaded, open_status::Failed>;
+
+struct OpenRequest {
+    std::filesystem::path video;
+    std::optional<std::filesystem::path> ffmpeg_folder{}; // the settings'
+    std::vector<TransportCommand> commands_after_open{};  // carried out once it is loaded
+};
+
+// What the player cannot do by itself. Whoever serves one clears it.
+struct PlayerRequests {
+    bool open_requested = false;          // ask for a video
+    bool subtitle_pick_requested = false; // ask for a subtitle file, and give it to load_subtitle_file
+    bool sound_wanted = true;             // open the sound card, and give its answer to await_sound
+    bool just_opened = false;             // a video has been loaded
+    bool leave_preview_requested = false;
+    std::optional<std::uint8_t> volume_to_store;
+    std::optional<std::string> marker_notice; // for a moment on the screen
+};
+
+class PlayerView {
+public:
+    // Without a folder the markers that the user sets last until the program ends.
+    PlayerView(aiselkwin_core::Wake wake, std::optional<std::filesystem::path> markers_folder);
+    ~PlayerView();
+    PlayerView(PlayerView const&) = delete;
+    PlayerView& operator=(PlayerView const&) = delete;
+
+    void request_open(OpenRequest request); // closes what is open
+    void unload_video(std::optional<std::string> notice = {});
+    // Closes what is open and says "Opening…" already while somebody looks whether the file is there.
+    void expect_video(std::filesystem::path video);
+    [[nodiscard]] OpenStatus open_status() const;
+    [[nodiscard]] LoadedVideo const* loaded() const; // app/ui/player/loaded_video.h
+    [[nodiscard]] std::optional<std::filesystem::path> video() const;
+    [[nodiscard]] std::optional<aiselkwin_core::Duration> position() const;
+    [[nodiscard]] bool has_markers() const;
+    // Since the program started.
+    [[nodiscard]] std::uint64_t pictures_shown() const { return pictures_shown_; }
+
+    // Carried out in the next frame, in order.
+    void route_command(TransportCommand command);
+
+    // True when the file's words are now on the screen. One that was made for a video which is still being
+    // opened is kept for it.
+    bool load_subtitle_file(std::filesystem::path const& file,
+                            std::optional<std::filesystem::path> const& made_for = {});
+    void set_timeline_marks(std::filesystem::path const& video, std::vector<TimelineMark> marks);
+    [[nodiscard]] std::vector<SuggestionChip> const& chips() const; // none without a video
+
+    void await_sound(PlayerSound::Answer answer) { sound_.await(std::move(answer)); }
+    void set_volume(std::uint8_t percent) { sound_.set_volume(percent); }
+    void toggle_mute();
+
+    // The whole card without its frame. Takes in what the workers have answered, too.
+    void show(gui::Ui& ui);
+
+    PlayerRequests requests;
+    FfmpegSetup ffmpeg_setup;
+    bool previewing = false; // a result plays in place of the working video; the shell's to say
+    std::optional<std::filesystem::path> previous_video; // what was open before the last request
+
+private:
+    using Path = std::filesystem::path;
+    using Markers = aiselkwin_core::player::markers::Markers;
+    struct SubtitleFile { // chosen before its video was there
+        Path video, file;
+    };
+
+    void close_video();
+    void poll_opening();
+    void load(OpenRequest request, opening::Opened opened);
+    std::optional<std::size_t> default_subtitle(Path const& video);
+    void take_in_answers(gui::Context& context);
+    void run_commands();
+    void run(TransportCommand const& command);
+    void set_marker(std::optional<aiselkwin_core::Duration> Markers::*which);
+    void markers_changed();
+    void play_on(gui::Context& context, gui::Rect panel);
+    void take_sheet(gui::Context& context);
+    void show_panel(gui::Ui& ui);
+    void show_picture(gui::Ui& ui);
+    void show_empty(gui::Ui& ui, std::string_view text, gui::Colour colour);
+    void show_preview_bar(gui::Ui& ui);
+    [[nodiscard]] transport::TransportSnapshot snapshot() const;
+    [[nodiscard]] transport::TransportTracks tracks() const;
+    void show_bar(gui::Ui& ui);
+
+    aiselkwin_core::Wake wake_;
+    std::optional<Path> markers_folder_;
+
+    std::optional<aiselkwin_core::Receiver<opening::Answer>> opening_;
+    std::optional<OpenRequest> requested_; // until its answer is there
+    std::optional<OpenRequest> waiting_;   // for ffmpeg
+    std::vector<SubtitleFile> remembered_subtitles_;
+    std::optional<std::string> notice_; // why there is no video to see
+    std::unique_ptr<LoadedVideo> loaded_;
+
+    std::vector<TransportCommand> commands_;
+    PlayerSound sound_;
+    transport::TransportState bar_;
+    std::optional<aiselkwin_core::player::scrub_preview::PlancheWorker> sheets_; // since the first video
+    bool sheet_wanted_ = false;            // once the first picture is there, which needs the machine more
+    std::uint64_t highest_generation_ = 0; // of the players so far
+    std::uint64_t pictures_shown_ = 0;
+};
+
+} // namespace AiSelkwin::ui

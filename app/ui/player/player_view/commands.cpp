@@ -1,0 +1,100 @@
+// What the player does for each transport command.
+
+#include "app/ui/player/loaded_video.h"
+#include "app/ui/player/player_view.h"
+#include "core/base/log.h"
+#include "core/base/result.h"
+#include "core/i18n.h"
+
+namespace AiSelkwin::ui {
+
+using namespace aiselkwin_core;
+using namespace transport;
+
+namespace {
+
+constexpr log::Logger logger{"AiSelkwin::ui::player_view"};
+constexpr Duration jump = seconds(10);
+
+void step(Playback& playback, bool forward) {
+    playback.pause();
+    auto const& controller = playback.controller();
+    auto const now = controller.frame_number();
+    playback.seek(controller.start_of_frame(forward ? now + 1 : now - std::min<std::uint64_t>(now, 1)));
+}
+
+} // namespace
+
+void PlayerView::route_command(TransportCommand command) {
+    commands_.push_back(std::move(command));
+    wake_();
+}
+
+void PlayerView::run_commands() {
+    for (auto const& command : std::exchange(commands_, {}))
+        if (!notice_) run(command);
+}
+
+void PlayerView::run(TransportCommand const& command) {
+    if (std::holds_alternative<LoadSubtitle>(command)) {
+        requests.subtitle_pick_requested = requests.subtitle_pick_requested || !previewing;
+        return;
+    }
+    if (!loaded_) return;
+    auto& video = *loaded_;
+    auto& playback = video.playback;
+    auto const position = video.position();
+    match(
+        command, [&](Toggle) { playback.controller().wants_to_play() ? playback.pause() : playback.play(); },
+        [&](Play) { playback.play(); }, [&](Pause) { playback.pause(); },
+        [&](Forward) { playback.seek(position + jump); }, [&](Rewind) { playback.seek(position - jump); },
+        [&](SeekForward const& seek) { playback.seek(position + seek.by); },
+        [&](SeekBack const& seek) { playback.seek(position - seek.by); }, [&](Start) { playback.seek({}); },
+        [&](End) {
+            if (!video.duration().is_zero()) playback.seek(video.duration());
+        },
+        [&](StepForward) { step(playback, true); }, [&](StepBack) { step(playback, false); },
+        [&](Stop) {
+            playback.pause();
+            playback.seek({});
+        },
+        [&](Seek const& seek) { playback.seek(seek.to); },
+        [&](AudioTrack const& choice) {
+            if (choice.index >= video.tracks.audio.size()) return;
+            video.tracks.selected_audio = choice.index;
+            playback.choose_audio(video.tracks.audio[choice.index].stream);
+        },
+        [&](Subtitle const& choice) { video.select_subtitle(choice.index, wake_); }, [](LoadSubtitle) {},
+        [&](MarkIn) { set_marker(&Markers::start); }, [&](MarkOut) { set_marker(&Markers::end); },
+        [&](ClearMarkers) {
+            if (previewing || video.markers == Markers{}) return;
+            video.markers = {};
+            markers_changed();
+        });
+}
+
+void PlayerView::set_marker(std::optional<Duration> Markers::*which) {
+    if (previewing) return;
+    auto const position = loaded_->position();
+    auto const name = which == &Markers::start ? "In" : "Out";
+    auto markers = loaded_->markers;
+    markers.*which = position;
+    if (markers.start && markers.end && *markers.start >= *markers.end) {
+        logger.info("marker {} refused at {}s: EndBeforeStart", name, position.seconds());
+        requests.marker_notice = std::string(i18n::tr("Markers.EndBeforeStart"));
+        return;
+    }
+    logger.info("marker {} set at {}s", name, position.seconds());
+    loaded_->markers = markers;
+    markers_changed();
+}
+
+void PlayerView::markers_changed() {
+    loaded_->suggest();
+    if (!markers_folder_) return;
+    auto const written =
+        player::markers::write_markers_file(*markers_folder_, loaded_->media.path, loaded_->markers);
+    if (!written) logger.warn("markers not written: {}", written.error().text());
+}
+
+} // namespace AiSelkwin::ui
