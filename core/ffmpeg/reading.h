@@ -48,8 +48,11 @@ struct Map {
     std::uint32_t input = 0;
     std::string_view type; // "v", "V" (no cover pictures), "a", "s", "d" or "t"; empty: all types
     std::optional<std::uint32_t> index; // among those streams
-    [[nodiscard]] bool names_video() const { return type == "v" || type == "V"; }
+    // Certainly: "1" alone may be a sound.
+    [[nodiscard]] bool takes_video() const;
 };
 std::optional<Map> read_map(std::string_view value); // none for programs, metadata and other rare forms
+// Whether the output gets the loaded video's picture, changed or not. What a graph makes is not looked into.
+bool keeps_video(std::span<std::string const> output_options);
 
 } // namespace aiselkwin_core::ffmpeg::reading
