@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <expected>
 #include <filesystem>
+#include <functional>
 #include <limits>
 #include <optional>
 #include <string>
@@ -60,9 +61,9 @@ public:
                                                                  std::string merged_label) const;
 
     [[nodiscard]] std::expected<void, files::IoError> remove_entry(Id id) const;
-    // Keeps only these of the entry's files, and the entry only while it has any.
-    [[nodiscard]] std::expected<void, files::IoError> retain_files(Id id,
-                                                                   std::vector<fs::path> const& kept) const;
+    // Keeps only some of the entry's files, and the entry only while it has any.
+    using Keeps = std::function<bool(CreatedFile const&)>;
+    [[nodiscard]] std::expected<void, files::IoError> retain_files(Id id, Keeps const& keeps) const;
 
     // Entries up to this id are not offered.
     [[nodiscard]] std::optional<Id> read_gap() const;
@@ -70,7 +71,10 @@ public:
 
 private:
     [[nodiscard]] std::expected<void, files::IoError> write(std::vector<Entry> entries) const;
+    [[nodiscard]] std::expected<Entry, files::IoError> append_locked(Entry entry) const;
     [[nodiscard]] std::expected<void, files::IoError> set_aside() const;
+    [[nodiscard]] std::expected<void, files::IoError>
+    change_entry(Id id, std::function<void(Entry&)> const& change) const;
     [[nodiscard]] fs::path gap_path() const;
 
     fs::path path_;

@@ -3,9 +3,9 @@
 // Takes back the last action that created files, by moving them to the system's trash: only files that are
 // still exactly as the action left them, never one that an action read, and none that the player holds open.
 //
-//   auto plan = history.plan(open_files);         // on the window's thread; then the user is asked
-//   auto report = run_undo(*plan, move_to_trash); // on a thread of its own
-//   auto text = history.finish(*plan, report);    // on the window's thread
+//   auto plan = history.plan(open_files);      // on the window's thread; then the user is asked
+//   auto report = run_undo(*plan);             // on a thread of its own
+//   auto text = history.finish(*plan, report); // on the window's thread
 
 #include "core/jobs/journal.h"
 #include "core/jobs/queue.h"
@@ -43,7 +43,8 @@ struct UndoReport {
 };
 // The error is a text for the log.
 using TrashOperation = std::function<std::expected<void, std::string>(fs::path const&)>;
-UndoReport run_undo(UndoPlan const& plan, TrashOperation const& trash);
+std::expected<void, std::string> move_to_trash(fs::path const& path); // the system's
+UndoReport run_undo(UndoPlan const& plan, TrashOperation const& trash = move_to_trash);
 
 // The undo journal, with what has to be remembered around it from one action to the next.
 class UndoHistory {
@@ -62,9 +63,10 @@ public:
     std::string lost(); // the run ended without a report
 
 private:
-    void mark_gap();
-    void narrow_gap(journal::Id recorded);
-    void read_last();
+    void read_again();
+    void set_gap(journal::Id gap);
+    [[nodiscard]] std::optional<journal::Entry> enter(Job const& job, fs::path const& created,
+                                                      std::int64_t now) const;
 
     struct BatchLink {
         CardId card;
