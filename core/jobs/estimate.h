@@ -15,11 +15,11 @@
 namespace aiselkwin_core::jobs::estimate {
 
 enum class SpeedClass : std::uint8_t {
-    Instant, // the video is copied
+    Instant, // the video is copied, or there is none
     Fast,    // a hardware encoder that works here
     Slow,
 };
-SpeedClass speed_class(std::span<std::string const> output_options,
+SpeedClass speed_class(ffmpeg::gate::PreparedCommand const& command,
                        std::span<std::string const> fast_encoders);
 
 struct Source {

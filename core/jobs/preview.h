@@ -1,19 +1,15 @@
 #pragma once
 
-// The first five seconds of what an ffmpeg command would make, in a folder of its own that goes when the
+// The first five seconds of what an approved ffmpeg command would make, in a folder of its own that goes when the
 // preview goes.
 
 #include "core/base/cancel.h"
-#include "core/jobs/proposal.h"
+#include "core/ffmpeg/gate.h"
 
 #include <expected>
 #include <filesystem>
 #include <string>
 #include <utility>
-
-namespace aiselkwin_core::ffmpeg::catalog {
-struct Catalog;
-}
 
 namespace aiselkwin_core::jobs::preview {
 
@@ -33,17 +29,18 @@ private:
     std::filesystem::path path_;
 };
 
+// Removes what earlier runs of the program left there, once their process is gone.
+void remove_stale_previews(std::filesystem::path const& base);
+
 struct Preview {
     PreviewFolder folder;
     std::filesystem::path file;
 };
 
-// Blocks for up to three minutes. The error is a text for the card; a command that copies the video needs no
-// preview, which is one of them.
-[[nodiscard]] std::expected<Preview, std::string> make_preview(ProposedCommand const& command,
-                                                               std::filesystem::path const& video,
+// Blocks for up to three minutes. The error is a text for the card; one of them says that a command which
+// copies the video needs no preview.
+[[nodiscard]] std::expected<Preview, std::string> make_preview(ffmpeg::gate::PreparedCommand command,
                                                                std::filesystem::path const& ffmpeg,
-                                                               ffmpeg::catalog::Catalog const& catalogue,
                                                                CancelToken const& cancel);
 
 } // namespace aiselkwin_core::jobs::preview
