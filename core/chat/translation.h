@@ -64,11 +64,6 @@ struct TranslationStart {
 TranslationStart start_job(TranslationRequest request, TranslationProvider provider,
                            TranslationTimings const& timings = {}, Wake wake = {});
 
-// The work itself; blocks. A cancelled one says so in its result and has written nothing.
-jobs::WorkResult translate_subtitles(TranslationRequest const& request, TranslationProvider const& provider,
-                                     TranslationTimings const& timings, TranslationProgress& progress,
-                                     CancelToken const& token);
-
 // The result of a job that was stopped before it could answer.
 jobs::WorkResult cancelled_outcome();
 
