@@ -123,14 +123,14 @@ std::expected<InstanceLock, LockFailure> acquire_lock(fs::path const& data_folde
     std::error_code error;
     fs::create_directories(data_folder, error);
     if (error) return std::unexpected(InstanceError{.text = error.message()});
-    auto lock = platform::FileLock::take(data_folder / "instance.lock");
+    auto lock = core::platform::FileLock::take(data_folder / "instance.lock");
     if (lock) return InstanceLock{.data_folder = data_folder, .lock = std::move(*lock)};
     if (lock.error().code == EAGAIN) return std::unexpected(AnotherCopyRuns{});
     return std::unexpected(error_of(lock.error()));
 }
 
-platform::FileLock::Probe lock_is_held(fs::path const& data_folder) {
-    return platform::FileLock::probe(data_folder / "instance.lock");
+core::platform::FileLock::Probe lock_is_held(fs::path const& data_folder) {
+    return core::platform::FileLock::probe(data_folder / "instance.lock");
 }
 
 InstanceGuard::InstanceGuard(InstanceLock lock, core::Wake wake) : lock_(std::move(lock)) {

@@ -3,10 +3,10 @@
 // One window for each user. The first copy of the program holds a lock in the data folder and listens on a
 // loopback port; a later copy finds the port and a token in instance.port, hands its request over and leaves.
 
-#include "app/platform/file_lock.h"
 #include "app/platform/loopback.h"
 #include "core/base/channel.h"
 #include "core/base/thread.h"
+#include "core/platform/file_lock.h"
 
 #include <atomic>
 #include <expected>
@@ -40,12 +40,12 @@ struct InstanceError {
 struct AnotherCopyRuns {};
 struct InstanceLock {
     std::filesystem::path data_folder;
-    platform::FileLock lock;
+    aiselkwin_core::platform::FileLock lock;
 };
 using LockFailure = std::variant<AnotherCopyRuns, InstanceError>;
 
 [[nodiscard]] std::expected<InstanceLock, LockFailure> acquire_lock(std::filesystem::path const& data_folder);
-platform::FileLock::Probe lock_is_held(std::filesystem::path const& data_folder);
+aiselkwin_core::platform::FileLock::Probe lock_is_held(std::filesystem::path const& data_folder);
 
 // The first copy's guard. It is heard by later copies from the start of its listener to its destruction;
 // without a listener it still holds the lock.

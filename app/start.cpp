@@ -19,7 +19,7 @@ namespace {
 namespace core = aiselkwin_core;
 namespace fs = std::filesystem;
 using command_line::RunWindow;
-using platform::FileLock;
+using core::platform::FileLock;
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 

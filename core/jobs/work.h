@@ -5,6 +5,7 @@
 
 #include "core/ffmpeg/progress.h"
 
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -35,7 +36,13 @@ struct Command {
     std::vector<std::string> arguments; // raw bytes, as ffmpeg got them
 };
 
+enum class TranscriptionPhase : std::uint8_t { Extracting, Recognising };
+struct TranscriptionProgress {
+    TranscriptionPhase phase;
+    std::optional<double> fraction; // of this phase, where it can tell
+};
+
 // The result is always the last message.
-using WorkMessage = std::variant<ffmpeg::run::ProgressUpdate, Command, WorkResult>;
+using WorkMessage = std::variant<ffmpeg::run::ProgressUpdate, TranscriptionProgress, Command, WorkResult>;
 
 } // namespace aiselkwin_core::jobs

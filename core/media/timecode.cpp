@@ -1,9 +1,7 @@
 #include "core/media/timecode.h"
 
 #include "core/base/numbers.h"
-#include "core/base/result.h"
 #include "core/base/text.h"
-#include "core/ffmpeg/gate.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -85,29 +83,6 @@ std::optional<std::string> range_text(Duration position, Duration media, std::st
     if (media.is_zero() || position < media) return std::nullopt;
     return fmt::format("error: {} {} is past the end of the video ({})", label, format_hms_millis(position),
                        format_hms_millis(media));
-}
-
-std::expected<std::optional<Duration>, Unreadable>
-last_time_option(std::span<ffmpeg::gate::WrittenOption const> options, std::string_view name) {
-    auto const last = std::find_if(options.rbegin(), options.rend(),
-                                   [&](auto const& option) { return option.name == name; });
-    if (last == options.rend() || !last->value) return std::nullopt;
-    auto const time = parse_ms(*last->value);
-    if (!time) return std::unexpected(Unreadable{});
-    return time;
-}
-
-std::expected<TimeRange, Unreadable> range_arguments(ffmpeg::gate::PreparedCommand const& command) {
-    auto const options = ffmpeg::gate::pair_output_options(command.output_options);
-    auto const seek = TRY(last_time_option(options, "-ss"));
-    auto const skipped = seek.value_or(Duration());
-    TimeRange range{.start = seek};
-    if (command.start_offset) range.start = skipped + *command.start_offset;
-    auto length = TRY(last_time_option(options, "-t"));
-    if (!length) // as ffmpeg does, "-to" counts only without "-t", from where the input was opened
-        if (auto const to = TRY(last_time_option(options, "-to"))) length = *to - skipped;
-    if (length) range.end = range.start.value_or(Duration()) + *length;
-    return range;
 }
 
 } // namespace aiselkwin_core::media::timecode

@@ -5,16 +5,10 @@
 
 #include "core/base/duration.h"
 
-#include <expected>
+#include <cstdint>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
-
-namespace aiselkwin_core::ffmpeg::gate {
-struct PreparedCommand;
-struct WrittenOption;
-} // namespace aiselkwin_core::ffmpeg::gate
 
 namespace aiselkwin_core::media::timecode {
 
@@ -30,19 +24,5 @@ std::string format_hms(std::uint64_t seconds);
 // What the model is told when a position lies at or beyond the end of the media; none when it lies inside, or
 // when the media's duration is not known.
 std::optional<std::string> range_text(Duration position, Duration media, std::string_view label);
-
-// The time that the last occurrence of an ffmpeg option gives; none when it is absent or has no value.
-struct Unreadable {};
-[[nodiscard]] std::expected<std::optional<Duration>, Unreadable>
-last_time_option(std::span<ffmpeg::gate::WrittenOption const> options, std::string_view name);
-
-// The stretch of the loaded video that an ffmpeg command reads; without a start or an end, from its beginning
-// or to its end.
-struct TimeRange {
-    std::optional<Duration> start;
-    std::optional<Duration> end;
-};
-[[nodiscard]] std::expected<TimeRange, Unreadable>
-range_arguments(ffmpeg::gate::PreparedCommand const& command);
 
 } // namespace aiselkwin_core::media::timecode

@@ -74,7 +74,7 @@ TEST(Instance, TakesOnlyWellFormedMessagesWithItsToken) {
 
 TEST(Instance, TheSecondCopyHandsItsVideoOver) {
     aiselkwin_tests::TemporaryFolder const folder;
-    EXPECT_EQ(instance::lock_is_held(folder.path()), platform::FileLock::Probe::Failed);
+    EXPECT_EQ(instance::lock_is_held(folder.path()), core::platform::FileLock::Probe::Failed);
     {
         auto lock = instance::acquire_lock(folder.path());
         ASSERT_TRUE(lock);
@@ -84,7 +84,7 @@ TEST(Instance, TheSecondCopyHandsItsVideoOver) {
 
         instance::InstanceGuard guard(std::move(*lock), {});
         ASSERT_FALSE(guard.error);
-        EXPECT_EQ(instance::lock_is_held(folder.path()), platform::FileLock::Probe::Held);
+        EXPECT_EQ(instance::lock_is_held(folder.path()), core::platform::FileLock::Probe::Held);
         EXPECT_EQ(std::filesystem::status(folder.path() / "instance.port").permissions(),
                   std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
         ASSERT_TRUE(instance::send_to_running(folder.path(), Open{"/videos/été.mp4"}));
@@ -92,7 +92,7 @@ TEST(Instance, TheSecondCopyHandsItsVideoOver) {
         ASSERT_TRUE(command);
         EXPECT_EQ(std::get<Open>(*command).video, "/videos/été.mp4");
     }
-    EXPECT_EQ(instance::lock_is_held(folder.path()), platform::FileLock::Probe::Free);
+    EXPECT_EQ(instance::lock_is_held(folder.path()), core::platform::FileLock::Probe::Free);
     EXPECT_FALSE(instance::send_to_running(folder.path(), Show{}));
 }
 

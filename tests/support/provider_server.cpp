@@ -167,20 +167,23 @@ ProviderServer::ProviderServer() {
 
 void ProviderServer::serve(std::string const& path, WireKind kind) {
     server_.script(path, [this, kind](Exchange& exchange) {
-        Reply reply =
-            PlainAnswer{.status = 500, .body = "the test expects no further request", .headers = {}};
-        {
-            std::lock_guard const lock(mutex_);
-            if (!replies_.empty()) {
-                reply = std::move(replies_.front());
-                replies_.pop_front();
-            }
-        }
+        auto const reply = next_reply(exchange.request.body);
         if (auto const* const refusal = std::get_if<PlainAnswer>(&reply)) return exchange.answer(*refusal);
         auto const* const type = kind == WireKind::Ollama ? "application/x-ndjson" : "text/event-stream";
         exchange.begin(200, {{"content-type", type}});
         exchange.send(body_of(kind, std::get<ModelAnswer>(reply)));
     });
+}
+
+ProviderServer::Reply ProviderServer::next_reply(std::string const& request) {
+    std::lock_guard const lock(mutex_);
+    if (!replies_.empty()) {
+        auto reply = std::move(replies_.front());
+        replies_.pop_front();
+        return reply;
+    }
+    if (model_) return model_(Json::parse(request));
+    return PlainAnswer{.status = 500, .body = "the test expects no further request", .headers = {}};
 }
 
 providers::ActiveProvider ProviderServer::provider(std::string_view id) const {
@@ -197,6 +200,11 @@ void ProviderServer::answer(ModelAnswer answer) {
 void ProviderServer::refuse(PlainAnswer refusal) {
     std::lock_guard const lock(mutex_);
     replies_.emplace_back(std::move(refusal));
+}
+
+void ProviderServer::play(Model model) {
+    std::lock_guard const lock(mutex_);
+    model_ = std::move(model);
 }
 
 Json ProviderServer::request(std::size_t index) const {

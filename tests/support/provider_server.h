@@ -15,9 +15,11 @@
 #include "tests/support/http_server.h"
 
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 namespace aiselkwin_tests {
@@ -49,15 +51,20 @@ public:
     // What the next requests get, in this order; anything after that is answered with status 500.
     void answer(ModelAnswer answer);
     void refuse(PlainAnswer refusal);
+    // A model that reads what it is asked: it answers every request that nothing was said about before.
+    using Reply = std::variant<ModelAnswer, PlainAnswer>;
+    using Model = std::function<Reply(aiselkwin_core::Json const& request)>;
+    void play(Model model);
 
     [[nodiscard]] std::vector<ReceivedRequest> requests() const { return server_.requests(); }
     [[nodiscard]] aiselkwin_core::Json request(std::size_t index) const; // its body
 
 private:
     void serve(std::string const& path, aiselkwin_core::providers::WireKind kind);
-    using Reply = std::variant<ModelAnswer, PlainAnswer>;
+    Reply next_reply(std::string const& request);
     std::mutex mutex_;
     std::deque<Reply> replies_;
+    Model model_;
     HttpServer server_; // last: its scripts use the others
 };
 

@@ -1,24 +1,13 @@
 #include "core/ffmpeg/graph/source_offset.h"
 
-#include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/reading.h"
 
 #include <algorithm>
 
 namespace aiselkwin_core::ffmpeg::graph {
 
 namespace {
-
-// "90", "1:30", "0:01:30.5"; wider than what the gate lets pass, since older outputs have other commands.
-std::optional<Duration> read_time(std::string_view text) {
-    double total = 0;
-    for (auto const part : text::split(text::trim(text), ':')) {
-        auto const number = numbers::parse_signed<double>(part);
-        if (!number || !std::isfinite(*number) || *number < 0) return std::nullopt;
-        total = total * 60 + *number;
-    }
-    return Duration::of_seconds(total);
-}
 
 bool changes_timing(std::string_view graph) {
     constexpr std::string_view names[] = {"setpts",  "atempo", "fps",    "trim", "loop",
@@ -38,9 +27,9 @@ std::optional<Duration> source_offset_of_command(std::span<std::string const> ar
         auto const value =
             at + 1 < arguments.size() ? std::string_view(arguments[at + 1]) : std::string_view();
         if (argument == "-ss") {
-            auto const time = read_time(value);
-            if (!time) return std::nullopt;
-            latest = *time;
+            auto const time = reading::read_time(value);
+            if (!time || time->negative) return std::nullopt; // ffmpeg delays the output for a negative one
+            latest = time->size;
         } else if (argument == "-i") {
             if (!of_source) of_source = latest;
             latest = {};

@@ -1,10 +1,10 @@
 #include "core/ffmpeg/run/expectation.h"
 
 #include "core/base/numbers.h"
-#include "core/base/text.h"
+#include "core/ffmpeg/reading.h"
 #include "core/i18n.h"
 
-#include <algorithm>
+#include <cmath>
 #include <fmt/format.h>
 #include <map>
 #include <mutex>
@@ -12,13 +12,6 @@
 namespace aiselkwin_core::ffmpeg::run {
 
 namespace {
-
-// By the last occurrence that has a value.
-std::optional<Duration> time_after(std::span<std::string const> options, std::string_view name) {
-    for (std::size_t at = options.size(); at > 1; --at)
-        if (options[at - 2] == name) return parse_clock_time(options[at - 1]);
-    return std::nullopt;
-}
 
 struct SpeedTable {
     std::mutex mutex;
@@ -37,36 +30,10 @@ PreparedJob progress_context(gate::PreparedCommand command, std::filesystem::pat
     PreparedJob job{
         .ffmpeg = std::move(ffmpeg), .output = command.output, .replace_confirmed = replace_confirmed};
     job.is_sequence = command.output_kind != gate::OutputKind::Single;
-    if (source) source = *source - input_seek(command).value_or(Duration());
-    job.expected_length = output_window(source, command.output_options);
+    auto const stretch = reading::stretch(command);
+    job.expected_length = source ? stretch.within(*source) : stretch.length;
     job.command = std::move(command);
     return job;
-}
-
-std::optional<Duration> input_seek(gate::PreparedCommand const& command) {
-    return command.start_offset ? command.start_offset : time_after(command.input_options, "-ss");
-}
-
-std::optional<Duration> output_window(std::optional<Duration> length, std::span<std::string const> options) {
-    auto const start = time_after(options, "-ss").value_or(Duration());
-    if (length) length = *length - start;
-    auto asked = time_after(options, "-t");
-    if (!asked)
-        if (auto const end = time_after(options, "-to")) asked = *end - start;
-    if (length && asked) return std::min(*length, *asked);
-    return length ? length : asked;
-}
-
-std::optional<Duration> parse_clock_time(std::string_view text) {
-    auto const parts = text::split(text::trim(text), ':');
-    if (parts.size() > 3) return std::nullopt;
-    double seconds = 0;
-    for (auto const part : parts) {
-        auto const number = numbers::parse_signed<double>(part);
-        if (!number) return std::nullopt;
-        seconds = seconds * 60 + *number;
-    }
-    return Duration::of_seconds(seconds);
 }
 
 std::string progress_text(Eta const& eta) {

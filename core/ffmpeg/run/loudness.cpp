@@ -6,8 +6,7 @@
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/probe.h"
-#include "core/ffmpeg/run/expectation.h"
-#include "core/media/timecode.h"
+#include "core/ffmpeg/reading.h"
 
 #include <algorithm>
 #include <array>
@@ -52,28 +51,21 @@ struct Maps {
     bool first_audio = false; // "0:a:0"
 };
 
-void read_map(Maps& maps, std::string_view map) {
-    if (map.starts_with('[')) {
+void add_map(Maps& maps, std::string_view value) {
+    auto const map = reading::read_map(value);
+    if (!map) {
+        maps.readable = false;
+    } else if (map->label) {
         maps.label = true;
-        return;
+    } else if (map->type.empty()) {
+        maps.readable = false; // whatever the input holds
+    } else if (map->type != "a") {
+        maps.other |= !map->removes;
+    } else if (map->input != 0 || map->optional || map->removes || map->index.value_or(0) != 0) {
+        maps.readable = false;
+    } else {
+        (map->index ? maps.first_audio : maps.all_audio) = true;
     }
-    bool const takes = !map.starts_with('-');
-    if (!takes) map.remove_prefix(1);
-    bool const optional = map.ends_with('?');
-    if (optional) map.remove_suffix(1);
-    auto const parts = text::split(map, ':');
-    if (parts.size() < 2 || !numbers::parse<std::uint32_t>(parts[0]) || parts[1].size() != 1)
-        maps.readable = false;
-    else if (std::string_view("Vvdst").contains(parts[1][0]))
-        maps.other |= takes;
-    else if (parts[1] != "a" || parts[0] != "0" || optional || !takes)
-        maps.readable = false;
-    else if (parts.size() == 2)
-        maps.all_audio = true;
-    else if (parts.size() == 3 && parts[2] == "0")
-        maps.first_audio = true;
-    else
-        maps.readable = false;
 }
 
 std::string figure(double value) {
@@ -103,7 +95,7 @@ MeasuredSound measured_sound(gate::PreparedCommand const& command) {
 
     Maps maps;
     for (auto const& [name, value] : options)
-        if (name == "-map" && value) read_map(maps, *value);
+        if (name == "-map" && value) add_map(maps, *value);
     if (!maps.readable) return NotCertain;
     if (maps.all_audio || maps.first_audio) {
         if (maps.label) return NotCertain;
@@ -162,10 +154,7 @@ std::optional<std::vector<std::string>> loudness_first_pass(std::filesystem::pat
                                                             CancelToken const& cancel, Duration limit) {
     auto const sound = measured_sound(command);
     if (sound == MeasuredSound::NotCertain) return std::nullopt;
-    auto with_seek = command; // whoever asked for the seek
-    with_seek.start_offset = input_seek(command);
-    auto const range = media::timecode::range_arguments(with_seek);
-    if (!range) return std::nullopt;
+    auto const range = reading::stretch(command);
     if (sound == MeasuredSound::OnlyTrack &&
         !probe::probe_in_folder(path_parts::parent(ffmpeg).value_or(""), command.input, cancel)
              .value_or(false))
@@ -173,7 +162,7 @@ std::optional<std::vector<std::string>> loudness_first_pass(std::filesystem::pat
 
     auto const run = detect::run_analysis(
         ffmpeg, command.input,
-        {.kind = detect::AnalysisKind::Loudness, .start = range->start, .end = range->end}, true, cancel,
+        {.kind = detect::AnalysisKind::Loudness, .start = range.start, .end = range.end()}, true, cancel,
         limit);
     if (!run || !run->loudness) return std::nullopt;
     auto const options = gate::pair_output_options(command.output_options);

@@ -5,8 +5,8 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/thread.h"
-#include "core/chat/estimate.h"
 #include "core/ffmpeg/child_lines.h"
+#include "core/ffmpeg/reading.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/install.h"
 #include "core/ffmpeg/run/progress_lines.h"
@@ -150,10 +150,8 @@ std::optional<std::string> video_encoder(JobCommand const& command) {
     auto const& arguments = match(
         command, [](gate::PreparedCommand const& approved) -> auto const& { return approved.output_options; },
         [](PlainJob const& job) -> auto const& { return job.arguments; });
-    for (std::size_t at = arguments.size(); at > 1; --at)
-        if (chat::estimate::is_video_codec_option(arguments[at - 2]))
-            return arguments[at - 1] == "copy" ? std::nullopt : std::optional(arguments[at - 1]);
-    return std::nullopt;
+    auto const encoder = reading::video_encoder(arguments);
+    return encoder && encoder != "copy" ? std::optional(std::string(*encoder)) : std::nullopt;
 }
 
 // The file that the first number gives: "part_%03d.mp4" begins with "part_000.mp4".

@@ -49,35 +49,6 @@ TEST(Progress, IsReadFromFfmpegsLines) {
               "nearly at 0");
 }
 
-TEST(Progress, KnowsHowLongAnOutputWillBe) {
-    std::optional<double> const none;
-    struct {
-        std::optional<double> source;
-        std::vector<std::string> before, options;
-        std::optional<double> expected;
-    } const cases[] = {
-        {60, {}, {"-ss", "10", "-t", "5"}, 5},
-        {60, {}, {"-ss", "10", "-to", "30"}, 20},
-        {60, {}, {"-ss", "00:01:10"}, 0},
-        {60, {}, {"-to", "5", "-t", "5s"}, 5},
-        {60, {}, {"-c:v", "libx264", "-t"}, 60},
-        {60, {"-ss", "00:00:50.000"}, {"-t", "30"}, 10},
-        {60, {"-ss", "90"}, {}, 0},
-        {none, {}, {"-ss", "1"}, none},
-        {none, {}, {"-t", "1:30"}, 90},
-    };
-    for (auto const& c : cases) {
-        gate::PreparedCommand const command{.input_options = c.before, .output_options = c.options};
-        auto const source = c.source ? Duration::of_seconds(*c.source) : std::nullopt;
-        auto const expected = progress_context(command, "ffmpeg", source, false).expected_length;
-        EXPECT_EQ(expected ? std::optional(expected->seconds()) : none, c.expected)
-            << (c.options.empty() ? "" : c.options.back());
-    }
-    EXPECT_EQ(parse_clock_time(" 01:00:00.5 "), Duration(3600, 500'000'000));
-    for (auto const* const text : {"1:2:3:4", "-1", "", "1::2", "10s", "inf"})
-        EXPECT_EQ(parse_clock_time(text), std::nullopt) << text;
-}
-
 TEST(Progress, IsShownWithSpeedAndTimeLeft) {
     EXPECT_EQ(progress_text({0.76, Duration(3725, 900'000'000)}), "×0.8 — 1:02:05 remaining");
     EXPECT_EQ(progress_text({2, seconds(59)}), "×2.0 — 0:59 remaining");

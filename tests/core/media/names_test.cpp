@@ -1,4 +1,3 @@
-#include "core/ffmpeg/gate.h"
 #include "core/media/extensions.h"
 #include "core/media/timecode.h"
 #include "core/providers/catalog.h"
@@ -68,31 +67,6 @@ TEST(Timecode, WritesHoursWithoutWrapping) {
     EXPECT_EQ(timecode::range_text(seconds(2), seconds(2), "start"),
               "error: start 00:00:02.000 is past the end of the video (00:00:02.000)");
     EXPECT_EQ(timecode::range_text(seconds(2), {}, "start"), std::nullopt);
-}
-
-TEST(Timecode, TellsWhichStretchACommandReads) {
-    using Times = std::pair<std::optional<Duration>, std::optional<Duration>>;
-    struct {
-        std::vector<std::string> options;
-        std::optional<Duration> fast_seek;
-        std::optional<Times> range;
-    } const cases[] = {
-        {{"-an"}, {}, Times()},
-        {{"-ss", "10", "-t", "5"}, {}, Times(seconds(10), seconds(15))},
-        {{"-ss", "10", "-to", "8"}, {}, Times(seconds(10), seconds(10))},
-        {{"-to", "30"}, {}, Times({}, seconds(30))},
-        {{"-ss", "5", "-ss", "12"}, {}, Times(seconds(12), {})},
-        {{"-ss", "soon", "-t", "5"}, {}, {}},
-        {{"-t", "5", "-to", "abc"}, {}, Times({}, seconds(5))},
-        {{"-ss", "10", "-to", "20"}, seconds(60), Times(seconds(70), seconds(80))},
-        {{"-t", "5"}, seconds(60), Times(seconds(60), seconds(65))},
-    };
-    for (auto const& c : cases) {
-        auto const range =
-            timecode::range_arguments({.output_options = c.options, .start_offset = c.fast_seek});
-        EXPECT_EQ(range ? std::optional(Times(range->start, range->end)) : std::nullopt, c.range)
-            << c.options.back();
-    }
 }
 
 TEST(Tables, AreLookedUpByName) {

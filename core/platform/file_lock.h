@@ -8,20 +8,20 @@
 #include <expected>
 #include <filesystem>
 
-namespace AiSelkwin::platform {
+namespace aiselkwin_core::platform {
 
 class FileLock {
 public:
     // Creates the file when it is missing. EAGAIN: another process holds the lock.
-    [[nodiscard]] static std::expected<FileLock, aiselkwin_core::platform::SystemError>
+    [[nodiscard]] static std::expected<FileLock, SystemError>
     take(std::filesystem::path const& file);
 
     enum class Probe { Free, Held, Failed };
     static Probe probe(std::filesystem::path const& file); // takes nothing and creates nothing
 
 private:
-    explicit FileLock(aiselkwin_core::platform::Descriptor file) : file_(std::move(file)) {}
-    aiselkwin_core::platform::Descriptor file_;
+    explicit FileLock(Descriptor file) : file_(std::move(file)) {}
+    Descriptor file_;
 };
 
-} // namespace AiSelkwin::platform
+} // namespace aiselkwin_core::platform

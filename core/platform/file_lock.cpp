@@ -1,12 +1,9 @@
-#include "app/platform/file_lock.h"
+#include "core/platform/file_lock.h"
 
 #include <cerrno>
 #include <fcntl.h>
 
-namespace AiSelkwin::platform {
-
-using aiselkwin_core::platform::Descriptor;
-using aiselkwin_core::platform::SystemError;
+namespace aiselkwin_core::platform {
 
 namespace {
 
@@ -35,4 +32,4 @@ FileLock::Probe FileLock::probe(std::filesystem::path const& path) {
     return lock.l_type == F_UNLCK ? Probe::Free : Probe::Held;
 }
 
-} // namespace AiSelkwin::platform
+} // namespace aiselkwin_core::platform

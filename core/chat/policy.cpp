@@ -1,0 +1,58 @@
+#include "core/chat/policy.h"
+
+#include "core/base/log.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/run/arguments.h"
+#include "core/safety.h"
+
+#include <algorithm>
+#include <string_view>
+#include <system_error>
+
+namespace aiselkwin_core::chat::policy {
+
+namespace {
+
+namespace gate = ffmpeg::gate;
+
+constexpr log::Logger logger{"aiselkwin_core::chat::policy"};
+
+bool means_loaded_video(std::string_view input, std::filesystem::path const& video) {
+    constexpr std::string_view placeholders[] = {"", "{current_file}", "{input_file}", "{input}"};
+    input = text::trim(input);
+    if (std::ranges::find(placeholders, input) != std::end(placeholders)) return true;
+    auto const found = safety::resolve_in_folder(video, input, safety::Folders::OfTheVideo);
+    return !found && found.error() == safety::PathRefusal::LoadedVideo;
+}
+
+} // namespace
+
+FfmpegCheck check_ffmpeg_action(jobs::ProposedCommand const& command,
+                                std::optional<std::filesystem::path> const& video,
+                                ffmpeg::catalog::Catalog const& catalogue) {
+    auto const& action = command.action;
+    if (!video) return Refused{"no video is loaded: there is nothing to give ffmpeg"};
+    if (!action.batch.empty()) {
+        auto plan = jobs::batch::plan_batch(action, *video, catalogue);
+        return plan ? FfmpegCheck(*std::move(plan)) : Refused{std::move(plan).error()};
+    }
+    if (action.input && !means_loaded_video(*action.input, *video))
+        return Refused{
+            "the input must be the loaded video; a companion file goes as -i inside \"arguments\""};
+
+    auto split = ffmpeg::run::split_arguments(action.arguments);
+    if (!split) return Refused{"the arguments cannot be read: " + ffmpeg::run::text_of(split.error())};
+    auto const [arguments, removed] = ffmpeg::run::strip_placeholders(*std::move(split));
+    if (removed) logger.debug("ffmpeg action: placeholders removed from the arguments");
+
+    auto const& output = command.output.native();
+    if (!text::is_valid_utf8(output)) return Refused{"the output path is not valid text"};
+    auto checked = gate::build_command(arguments, *video, output, command.seek_points(), catalogue);
+    if (!checked) return Refused{gate::text_of(checked.error())};
+    std::error_code error;
+    bool const replaces =
+        checked->output_kind == gate::OutputKind::Single && std::filesystem::exists(checked->output, error);
+    return Runnable{*std::move(checked), replaces};
+}
+
+} // namespace aiselkwin_core::chat::policy

@@ -1,0 +1,58 @@
+#pragma once
+
+// What an ffmpeg command does with the loaded video: which stretch of it ends up in the output, and which of
+// its streams. Whoever shows, estimates or follows a command asks here, so that all mean what ffmpeg means.
+
+#include "core/base/duration.h"
+#include "core/ffmpeg/gate.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace aiselkwin_core::ffmpeg::reading {
+
+// "90", "1.5", "1:30", "00:01:30.5", "1500ms", "90s". A negative one is read too, since ffmpeg accepts it.
+struct Time {
+    Duration size;
+    bool negative = false;
+    bool operator==(Time const&) const = default;
+};
+std::optional<Time> read_time(std::string_view text);
+
+// The part of a video that is read.
+struct Stretch {
+    Duration start;
+    std::optional<Duration> length; // none: up to the end
+    // How much a video of that length gives.
+    [[nodiscard]] Duration within(Duration video) const;
+    [[nodiscard]] std::optional<Duration> end() const;
+    bool operator==(Stretch const&) const = default;
+};
+// What "-ss", "-t" and "-to" of a command leave of the loaded video, whoever asked for the seek.
+Stretch stretch(gate::PreparedCommand const& command);
+
+// "-c", "-vcodec", "-c:v:0" and their like: the value after it names the video encoder.
+bool is_video_codec_option(std::string_view option);
+// The last one named, "copy" too.
+std::optional<std::string_view> video_encoder(std::span<std::string const> output_options);
+bool copies_video(std::span<std::string const> output_options);
+
+// The value of a "-map": some streams of one input, or what a filter graph made.
+struct Map {
+    std::optional<std::string_view> label; // "[v]" without its brackets; the rest is then empty
+    bool removes = false;                  // "-0:s" takes streams away again
+    bool optional = false;                 // "0:a?"
+    std::uint32_t input = 0;
+    std::string_view type; // "v", "V" (no cover pictures), "a", "s", "d" or "t"; empty: all types
+    std::optional<std::uint32_t> index; // among those streams
+    // Certainly: "1" alone may be a sound.
+    [[nodiscard]] bool takes_video() const;
+};
+std::optional<Map> read_map(std::string_view value); // none for programs, metadata and other rare forms
+// Whether the output gets the loaded video's picture, changed or not. What a graph makes is not looked into.
+bool keeps_video(std::span<std::string const> output_options);
+
+} // namespace aiselkwin_core::ffmpeg::reading

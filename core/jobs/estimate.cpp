@@ -1,0 +1,133 @@
+#include "core/jobs/estimate.h"
+
+#include "core/base/log.h"
+#include "core/base/numbers.h"
+#include "core/base/path_parts.h"
+#include "core/ffmpeg/assemble.h"
+#include "core/ffmpeg/reading.h"
+#include "core/ffmpeg/run/expectation.h"
+#include "core/i18n.h"
+#include "core/platform/files.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/format.h>
+#include <string_view>
+
+namespace aiselkwin_core::jobs::estimate {
+
+namespace {
+
+namespace reading = ffmpeg::reading;
+using ffmpeg::gate::PreparedCommand;
+
+constexpr log::Logger logger{"aiselkwin_core::jobs::estimate"};
+
+// How many seconds of work a second of output takes.
+constexpr double copying = 1.0 / 60;
+constexpr double encoding_unknown = 3;
+
+bool makes_only_sound(PreparedCommand const& command) {
+    auto const encoders = ffmpeg::assemble::default_encoders(command.output);
+    return (encoders && !encoders->has_video) ||
+           std::ranges::find(command.output_options, "-vn") != command.output_options.end();
+}
+
+// "128k", "2M"; a small "m" is none of ffmpeg's suffixes for a rate.
+std::optional<double> parse_bitrate(std::string_view text) {
+    double unit = 1;
+    if (text.ends_with('k') || text.ends_with('K')) unit = 1e3;
+    if (text.ends_with('M')) unit = 1e6;
+    if (text.ends_with('G')) unit = 1e9;
+    if (unit > 1) text.remove_suffix(1);
+    auto const number = numbers::parse<double>(text);
+    return number && std::isfinite(*number * unit) ? std::optional(*number * unit) : std::nullopt;
+}
+
+// What a re-encoded output weighs is known only by its bitrates, and the picture's is nearly all of it.
+std::optional<double> encoded_rate(PreparedCommand const& command) {
+    double total = 0;
+    bool picture = makes_only_sound(command), any = false;
+    for (auto const& [name, value] : ffmpeg::gate::pair_output_options(command.output_options)) {
+        auto const rate =
+            value && (name == "-b" || name.starts_with("-b:")) ? parse_bitrate(*value) : std::nullopt;
+        if (!rate) continue;
+        total += *rate;
+        any = true;
+        picture |= name == "-b" || name == "-b:v" || name.starts_with("-b:v:");
+    }
+    return any && picture ? std::optional(total) : std::nullopt;
+}
+
+std::optional<double> copied_rate(Source const& source) {
+    if (source.length.is_zero()) return std::nullopt;
+    if (source.size) return static_cast<double>(*source.size) * 8 / source.length.seconds();
+    return source.bitrate ? std::optional(static_cast<double>(*source.bitrate)) : std::nullopt;
+}
+
+double work_factor(PreparedCommand const& command, SpeedClass speed) {
+    if (speed == SpeedClass::Instant) return copying;
+    if (speed == SpeedClass::Fast) return 1;
+    auto const encoder = reading::video_encoder(command.output_options);
+    auto const measured = encoder ? ffmpeg::run::measured_speed(*encoder) : std::nullopt;
+    return measured ? std::max(copying, 1 / *measured) : encoding_unknown;
+}
+
+} // namespace
+
+SpeedClass speed_class(PreparedCommand const& command, std::span<std::string const> fast_encoders) {
+    if (reading::copies_video(command.output_options) || makes_only_sound(command))
+        return SpeedClass::Instant;
+    auto const encoder = reading::video_encoder(command.output_options);
+    bool const is_fast = encoder && std::ranges::find(fast_encoders, *encoder) != fast_encoders.end();
+    return is_fast ? SpeedClass::Fast : SpeedClass::Slow;
+}
+
+Estimate estimate_action(PreparedCommand const& command, Source const& source, SpeedClass speed,
+                         std::optional<Duration> length) {
+    auto const made = length.value_or(reading::stretch(command).within(source.length)).seconds();
+    auto const rate = reading::copies_video(command.output_options) && !makes_only_sound(command)
+                          ? copied_rate(source)
+                          : encoded_rate(command);
+    Estimate estimate;
+    if (rate) estimate.size = numbers::saturate<std::uint64_t>(made * *rate / 8);
+    estimate.work_time =
+        Duration::of_seconds(made * work_factor(command, speed)).value_or(Duration::longest());
+    return estimate;
+}
+
+std::string work_time_text(Duration time) {
+    auto const seconds = time.whole_seconds();
+    if (seconds == 0) return "< 1 s";
+    if (seconds < 60) return fmt::format("{} s", seconds);
+    auto const minutes = seconds / 60 % 60;
+    if (seconds >= 3600)
+        return minutes == 0 ? fmt::format("{} h", seconds / 3600)
+                            : fmt::format("{} h {} min", seconds / 3600, minutes);
+    return seconds % 60 == 0 ? fmt::format("{} min", minutes)
+                             : fmt::format("{} min {} s", minutes, seconds % 60);
+}
+
+std::string size_text(std::uint64_t bytes) {
+    constexpr std::uint64_t kilo = 1024, mega = kilo * 1024, giga = mega * 1024;
+    if (bytes < mega) return fmt::format("{} KB", std::max<std::uint64_t>(bytes / kilo, 1));
+    auto const [unit, name] = bytes < giga ? std::pair(mega, "MB") : std::pair(giga, "GB");
+    return numbers::fixed(static_cast<double>(bytes) / static_cast<double>(unit), 1) + " " + name;
+}
+
+std::optional<std::uint64_t> free_space(std::filesystem::path const& folder) {
+    auto const space = platform::free_space(folder);
+    if (space) return *space;
+    logger.debug("estimate: the free space of {} could not be read: {}", path_parts::display(folder),
+                 space.error().text());
+    return std::nullopt;
+}
+
+std::optional<std::string> not_enough_space_text(Estimate const& estimate, std::optional<std::uint64_t> free,
+                                                 std::filesystem::path const& folder) {
+    if (!free || !estimate.size || *free >= *estimate.size) return std::nullopt;
+    auto const name = path_parts::display(path_parts::file_name(folder).value_or(folder.native()));
+    return i18n::tr_args("Card.NotEnoughSpace", {size_text(*estimate.size), size_text(*free), name});
+}
+
+} // namespace aiselkwin_core::jobs::estimate

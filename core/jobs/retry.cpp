@@ -1,0 +1,94 @@
+#include "core/jobs/retry.h"
+
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/run/arguments.h"
+#include "core/i18n.h"
+#include "core/jobs/retry/failures.h"
+#include "core/jobs/retry/mask_paths.h"
+
+#include <algorithm>
+#include <fmt/ranges.h>
+
+namespace aiselkwin_core::jobs::retry {
+
+namespace {
+
+constexpr std::size_t most_characters = 2000;
+
+std::string joined(std::span<std::string const> lines) {
+    return fmt::to_string(fmt::join(lines, "\n"));
+}
+
+std::optional<std::string_view> failure_key(std::span<std::string const> error_lines) {
+    auto const output = joined(error_lines);
+    for (auto const& failure : known_failures())
+        if (output.contains(failure.message)) return failure.key;
+    return std::nullopt;
+}
+
+std::string_view language_name() {
+    switch (i18n::language()) {
+    case i18n::Lang::Fr:
+        return "Français";
+    case i18n::Lang::Es:
+        return "Español";
+    case i18n::Lang::En:
+        break;
+    }
+    return "English";
+}
+
+// The end of what ffmpeg printed, without the user's folders.
+std::string excerpt(std::span<std::string const> error_lines, std::string_view command,
+                    std::optional<std::filesystem::path> const& folder) {
+    auto known = ffmpeg::run::split_arguments(command).value_or(std::vector<std::string>());
+    std::erase_if(known, [](std::string const& argument) { return !is_absolute_path(argument); });
+    bool const is_text = folder && text::is_valid_utf8(folder->native());
+    auto const output =
+        mask_output(joined(error_lines), is_text ? std::optional(folder->native()) : std::nullopt, known);
+    if (text::count_characters(output) <= most_characters) return output;
+    return "…" + std::string(text::last_characters(output, most_characters));
+}
+
+std::string told(RunRefused const& refused, std::string_view, std::optional<std::filesystem::path> const&) {
+    return fmt::format(
+        "refused before running: {}\nDo not propose the same command again: change the refused "
+        "option or explain the problem to the user.",
+        refused.reason);
+}
+
+std::string told(RunFailed const& failed, std::string_view command,
+                 std::optional<std::filesystem::path> const& folder) {
+    auto text = failed.text;
+    auto const output = excerpt(failed.error_lines, command, folder);
+    if (!text::trim(output).empty()) text += "\nffmpeg error output (end):\n" + output;
+    if (!failed.error_lines.empty() && !failure_key(failed.error_lines))
+        text += fmt::format("\nName the cause in one sentence, in {}.", language_name());
+    return text;
+}
+
+} // namespace
+
+RetryDecision next_retry(Attempts attempts, RunFailure const& failure, std::string_view command,
+                         std::optional<std::filesystem::path> const& folder) {
+    auto const again = [&](auto const& reason) -> RetryDecision {
+        if (attempts.limit == 0) return NoRetry{};
+        if (attempts.made >= attempts.limit) return GaveUp{attempts.limit};
+        return Retry{fmt::format("The FFmpeg command failed: {}\nOriginal: {}\nSuggest alternative.",
+                                 told(reason, command, folder), text::trim(command)),
+                     {static_cast<std::uint8_t>(attempts.made + 1), attempts.limit}};
+    };
+    return match(
+        failure, [](RunCancelled) -> RetryDecision { return NoRetry{}; }, again);
+}
+
+std::string gave_up_notice(std::uint8_t limit) {
+    return i18n::tr_args("Chat.RetryGaveUp", {std::to_string(limit)});
+}
+
+std::string_view failure_text(std::span<std::string const> error_lines) {
+    return i18n::tr(failure_key(error_lines).value_or("Card.FailedUnknown"));
+}
+
+} // namespace aiselkwin_core::jobs::retry

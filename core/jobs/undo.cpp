@@ -1,0 +1,252 @@
+#include "core/jobs/undo.h"
+
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/i18n.h"
+#include "core/platform/files.h"
+#include "core/safety.h"
+
+#include <algorithm>
+#include <fmt/ranges.h>
+#include <string_view>
+
+namespace aiselkwin_core::jobs {
+
+namespace {
+
+using journal::CreatedFile;
+using journal::Entry;
+
+constexpr log::Logger logger{"aiselkwin_core::jobs::undo"};
+
+bool contains(std::span<fs::path const> paths, fs::path const& path) {
+    return std::ranges::any_of(paths, [&](fs::path const& one) { return safety::same_path(one, path); });
+}
+
+bool is_source(Entry const& entry, fs::path const& path) {
+    return safety::same_path(entry.video, path) || contains(entry.inputs, path);
+}
+
+CreatedFile const* recorded(Entry const& entry, fs::path const& path) {
+    auto const file = std::ranges::find_if(
+        entry.created, [&](CreatedFile const& created) { return path_parts::same(created.path, path); });
+    return file == entry.created.end() ? nullptr : &*file;
+}
+
+bool is_there(fs::path const& path) {
+    std::error_code error;
+    return fs::exists(fs::symlink_status(path, error));
+}
+
+std::vector<std::string> names(std::span<fs::path const> paths) {
+    std::vector<std::string> texts;
+    for (auto const& path : paths)
+        texts.push_back(path_parts::display(path_parts::file_name(path).value_or(path.native())));
+    return texts;
+}
+
+// A sentence that names files; empty without any.
+std::string about(std::string_view key, std::span<fs::path const> paths) {
+    return paths.empty() ? "" : i18n::tr_args(key, {fmt::to_string(fmt::join(names(paths), ", "))});
+}
+
+std::string joined(std::vector<std::string> sentences) {
+    std::erase(sentences, "");
+    return fmt::to_string(fmt::join(sentences, " "));
+}
+
+UndoPlan plan_undo(Entry const& entry, std::span<fs::path const> open_files) {
+    UndoPlan plan{.entry = entry};
+    for (auto const& file : entry.created) {
+        if (is_source(entry, file.path))
+            logger.info("undo journal: {} is a source, never undone", path_parts::display(file.path));
+        else if (contains(open_files, file.path))
+            plan.open.push_back(file.path);
+        else if (is_unchanged(file))
+            plan.to_trash.push_back(file.path);
+        else if (is_there(file.path))
+            plan.changed.push_back(file.path);
+    }
+    return plan;
+}
+
+std::string report_text(UndoPlan const& plan, UndoReport const& report, std::string_view refused_key) {
+    std::vector<fs::path> refused;
+    for (auto const& [path, reason] : report.refused)
+        refused.push_back(path);
+    return joined({i18n::tr_args("Undo.Done", {std::to_string(report.trashed.size())}),
+                   about("Undo.Kept", plan.changed), about("Undo.Spared", plan.open),
+                   about("Undo.ChangedSince", report.changed_since), about(refused_key, refused)});
+}
+
+// "Small copies · clip_small.mp4" names one line of a batch, and "Small copies" all of it.
+std::string batch_label(std::string_view label, fs::path const& output) {
+    auto const line = " · " + path_parts::display(output.filename());
+    if (label.size() > line.size() && label.ends_with(line)) label.remove_suffix(line.size());
+    return std::string(label);
+}
+
+std::string not_recorded() {
+    return std::string(i18n::tr("Undo.NotRecorded"));
+}
+
+} // namespace
+
+std::string undo_question_text(UndoPlan const& plan) {
+    return i18n::tr_args("Undo.Question",
+                         {plan.entry.label, fmt::to_string(fmt::join(names(plan.to_trash), "\n"))});
+}
+
+void spare_open_files(UndoPlan& plan, std::span<fs::path const> open_files) {
+    auto const opened = std::ranges::stable_partition(
+        plan.to_trash, [&](fs::path const& path) { return !contains(open_files, path); });
+    plan.open.insert(plan.open.end(), opened.begin(), opened.end());
+    plan.to_trash.erase(opened.begin(), opened.end());
+}
+
+std::expected<void, std::string> move_to_trash(fs::path const& path) {
+    if (auto const moved = platform::move_to_trash(path); !moved)
+        return std::unexpected(moved.error().detail);
+    return {};
+}
+
+UndoReport run_undo(UndoPlan const& plan, TrashOperation const& trash) {
+    UndoReport report;
+    for (auto const& path : plan.to_trash) {
+        auto const shown = path_parts::display(path);
+        auto const* const file = recorded(plan.entry, path);
+        if (!is_there(path)) {
+            logger.info("undo journal: {} is gone since the plan, nothing to trash", shown);
+        } else if (!file || !is_unchanged(*file)) {
+            logger.info("undo journal: {} changed since the confirmation, kept", shown);
+            report.changed_since.push_back(path);
+        } else if (auto const trashed = trash(path); trashed) {
+            logger.info("undo journal: {} went to the trash", shown);
+            report.trashed.push_back(path);
+        } else {
+            logger.warn("undo journal: {} could not be trashed: {}", shown, trashed.error());
+            report.refused.emplace_back(path, trashed.error());
+        }
+    }
+    return report;
+}
+
+UndoHistory::UndoHistory(std::optional<journal::UndoJournal> journal) : journal_(std::move(journal)) {
+    read_again();
+}
+
+void UndoHistory::read_again() {
+    if (!journal_) return;
+    last_ = journal_->last_entry();
+    if (!gap_unwritten_) gap_ = journal_->read_gap();
+}
+
+Entry const* UndoHistory::offered() const {
+    return last_ && (!gap_ || last_->id > *gap_) ? &*last_ : nullptr;
+}
+
+std::optional<std::string> UndoHistory::record(JobNotice const& notice, std::int64_t now) {
+    auto const* const done = std::get_if<JobDone>(&notice.outcome);
+    if (!journal_ || !done || !done->created) return std::nullopt;
+    auto const& job = notice.job;
+    refused_.reset();
+
+    auto const stored = enter(job, *done->created, now);
+    if (!stored) {
+        set_gap(journal::after_all);
+        if (!job.id.line || (batch_ && batch_->card != job.id.card)) batch_.reset();
+        bool const told = job.id.line && !unrecorded_batches_.insert(job.id.card).second;
+        return told ? std::nullopt : std::optional(not_recorded());
+    }
+    logger.info("undo journal: action {} recorded, {} file(s) to undo", stored->id, stored->created.size());
+    batch_ = job.id.line ? std::optional(BatchLink{job.id.card, stored->id}) : std::nullopt;
+    if (job.id.line && unrecorded_batches_.contains(job.id.card))
+        set_gap(journal::after_all); // the entry is incomplete, and so would be its undo
+    else if (gap_ && (gap_unwritten_ || *gap_ >= stored->id))
+        set_gap(std::min(*gap_, stored->id - 1));
+    read_again();
+    return std::nullopt;
+}
+
+std::optional<Entry> UndoHistory::enter(Job const& job, fs::path const& created, std::int64_t now) const {
+    auto const file = journal::created_file_facts(created);
+    if (!file) {
+        logger.info("undo journal: {} created nothing to undo", job.label);
+        return std::nullopt;
+    }
+    Entry entry{.at = now, .video = job.video, .label = job.label, .inputs = job.inputs, .created = {*file}};
+    bool const continues = job.id.line && batch_ && batch_->card == job.id.card;
+    auto const stored =
+        continues ? journal_->append_to(batch_->entry, std::move(entry), batch_label(job.label, created))
+                  : journal_->append(std::move(entry));
+    if (stored) return *stored;
+    logger.warn("undo journal: not written: {}", stored.error().text());
+    return std::nullopt;
+}
+
+void UndoHistory::set_gap(journal::Id gap) {
+    if (gap_ == gap && !gap_unwritten_) return;
+    gap_ = gap;
+    auto const written = journal_->write_gap(gap);
+    gap_unwritten_ = !written;
+    if (!written)
+        logger.warn("undo journal: its gap was not written, the next start may offer another undo: {}",
+                    written.error().text());
+}
+
+std::expected<UndoPlan, std::string> UndoHistory::plan(std::span<fs::path const> open_files) {
+    read_again(); // another copy of the program may have acted since
+    auto const* const entry = offered();
+    if (!entry && gap_) return std::unexpected(not_recorded());
+    if (!entry) return std::unexpected(std::string(i18n::tr("Undo.Nothing")));
+
+    auto plan = plan_undo(*entry, open_files);
+    if (!plan.to_trash.empty()) return plan;
+    if (!plan.open.empty())
+        return std::unexpected(joined({about("Undo.Open", plan.open), about("Undo.Kept", plan.changed)}));
+    if (auto const removed = journal_->remove_entry(entry->id); !removed)
+        logger.warn("undo journal: {}", removed.error().text());
+    logger.info("undo: nothing to trash, {} file(s) kept", plan.changed.size());
+    refused_.reset();
+    read_again();
+    std::string const nothing(i18n::tr("Undo.Nothing"));
+    return std::unexpected(plan.changed.empty() ? nothing
+                                                : joined({nothing, report_text(plan, {}, "Undo.Refused")}));
+}
+
+std::expected<std::string, std::string> UndoHistory::finish(UndoPlan const& plan, UndoReport const& report) {
+    auto const id = plan.entry.id;
+    // The trash may never take a file: after a second refusal it leaves the journal, which would be stuck.
+    bool const drop_refused = !report.refused.empty() && refused_ == id;
+    if (drop_refused)
+        logger.warn("undo journal: the trash refused action {} twice in a row, its refused files leave the "
+                    "journal",
+                    id);
+    auto const stays = [&](CreatedFile const& file) {
+        auto const same = [&](auto const& refused) { return path_parts::same(refused.first, file.path); };
+        auto const* const planned = recorded(plan.entry, file.path);
+        return !planned || *planned != file || // recorded since the plan was made
+               contains(plan.open, file.path) || (!drop_refused && std::ranges::any_of(report.refused, same));
+    };
+    auto const updated = journal_->retain_files(id, stays);
+    if (updated) refused_ = report.refused.empty() || drop_refused ? std::nullopt : std::optional(id);
+    read_again();
+    if (!updated) {
+        logger.error("undo journal: action {} stayed in the journal: {}", id, updated.error().text());
+        return std::unexpected(i18n::tr_args(
+            report.trashed.empty() ? "Undo.Failed" : "Undo.JournalNotWritten", {updated.error().text()}));
+    }
+    auto const text = report_text(plan, report, drop_refused ? "Undo.RefusedDropped" : "Undo.Refused");
+    logger.info("undo: {}", text);
+    return text;
+}
+
+std::string UndoHistory::lost() {
+    logger.error("undo: its thread ended without an answer, nothing more is known");
+    refused_.reset();
+    read_again();
+    return std::string(i18n::tr("Undo.ThreadLost"));
+}
+
+} // namespace aiselkwin_core::jobs

@@ -1,0 +1,66 @@
+#include "core/base/result.h"
+#include "core/ffmpeg/run/expectation.h"
+#include "core/ffmpeg/run/loudness.h"
+#include "core/ffmpeg/run/runner.h"
+#include "core/i18n.h"
+#include "core/jobs/workers.h"
+
+#include <string_view>
+#include <utility>
+#include <variant>
+
+namespace aiselkwin_core::jobs {
+
+namespace {
+
+namespace run = ffmpeg::run;
+
+constexpr WorkKind kind{.name = "ffmpeg", .awaited = true};
+constexpr Duration time_to_measure = seconds(20);
+
+FfmpegFailure failure_detail(run::RunError const& error) {
+    if (std::holds_alternative<run::WasCancelled>(error)) return RunCancelled{};
+    auto const* const failed = std::get_if<run::Failed>(&error);
+    return RunFailed{text_of(error), failed ? failed->lines : std::vector<std::string>()};
+}
+
+std::string shown_text(run::RunError const& error) {
+    return match(
+        error, [](run::WasCancelled) { return std::string(i18n::tr("Action.FfmpegCancelled")); },
+        [](run::OutputExists) { return std::string(i18n::tr("Action.OutputExists")); },
+        [](auto const& other) { return text_of(other); });
+}
+
+// Measures loudness first where that helps.
+std::expected<std::filesystem::path, run::RunError>
+carry_out(run::PreparedJob job, Sender<WorkMessage> const& messages, CancelToken const& cancel) {
+    run::JobEvents events{.progress = [&](run::ProgressUpdate const& update) { messages.send(update); }};
+    TRY(run::check_output_free(job)); // before a measurement that may take its time
+    auto& command = std::get<ffmpeg::gate::PreparedCommand>(job.command);
+    if (auto measured = run::loudness_first_pass(job.ffmpeg, command, cancel, time_to_measure)) {
+        command.output_options = *std::move(measured);
+        events.starting = [&](auto const& arguments) { messages.send(Command{arguments}); };
+    }
+    return run::run_job(std::move(job), events, cancel);
+}
+
+WorkResult result_of(std::expected<std::filesystem::path, run::RunError> const& output) {
+    if (output) return created_result(kind, *output);
+    auto result = failed_result(kind, shown_text(output.error()));
+    result.ffmpeg_failure = failure_detail(output.error());
+    return result;
+}
+
+} // namespace
+
+RunningWork start_ffmpeg(FfmpegRequest request, Wake wake) {
+    auto job = run::progress_context(std::move(request.command), std::move(request.ffmpeg),
+                                     request.video_length, request.may_replace);
+    if (request.output_length) job.expected_length = request.output_length;
+    return start_work(kind, "slk-ffmpeg", "Action.FfmpegNotStarted", std::move(wake),
+                      [job = std::move(job)](auto const& messages, auto const& cancel) mutable {
+                          messages.send(result_of(carry_out(std::move(job), messages, cancel)));
+                      });
+}
+
+} // namespace aiselkwin_core::jobs

@@ -1,0 +1,121 @@
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/i18n.h"
+#include "core/jobs/workers.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <string_view>
+#include <system_error>
+#include <unistd.h>
+#include <utility>
+
+namespace aiselkwin_core::jobs {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr log::Logger logger{"aiselkwin_core::jobs::workers"};
+constexpr WorkKind kind{.name = "transcribe", .awaited = true};
+constexpr int attempts = 1000;
+
+std::string shown(std::string_view key) {
+    return std::string(i18n::tr(key));
+}
+
+// A hidden folder beside the video, for the sound and whatever the engine writes. It goes with everything in
+// it, however the work ends.
+class WorkFolder {
+public:
+    static std::expected<WorkFolder, std::string> make(fs::path const& video) {
+        auto const name = fmt::format(".{}.transcribe-{}-", plain_stem(video), getpid());
+        for (int attempt = 0; attempt < attempts; ++attempt) {
+            auto path = path_parts::with_file_name(video, name + std::to_string(attempt));
+            std::error_code error;
+            if (fs::create_directory(path, error)) return WorkFolder(std::move(path));
+            if (error && error != std::errc::file_exists) return std::unexpected(error.message());
+        }
+        return std::unexpected(shown("Action.NoFreeWorkFolder"));
+    }
+    WorkFolder(WorkFolder&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+    WorkFolder& operator=(WorkFolder&&) = delete;
+    ~WorkFolder() {
+        std::error_code error;
+        if (!path_.empty()) fs::remove_all(path_, error);
+        if (error)
+            logger.warn("the transcription work folder {} could not be removed: {}",
+                        path_parts::display(path_), error.message());
+    }
+    [[nodiscard]] fs::path sound() const { return path_ / "audio.wav"; }
+
+private:
+    explicit WorkFolder(fs::path path) : path_(std::move(path)) {}
+    // Speech engines are handed names made of these letters only: none needs an escape in a filter.
+    static std::string plain_stem(fs::path const& video) {
+        auto stem = path_parts::stem(video).value_or("");
+        std::erase_if(stem, [](char c) {
+            return !text::is_ascii_letter(c) && !text::is_ascii_digit(c) &&
+                   !std::string_view("-._").contains(c);
+        });
+        return stem.empty() ? "media" : stem;
+    }
+    fs::path path_;
+};
+
+std::string shown_text(whisper::TranscriptionError const& error) {
+    return match(
+        error, [](whisper::EngineUnavailable) { return shown("Action.NoTranscriptionEngine"); },
+        [](whisper::WasCancelled) { return shown("Action.TranscriptionCancelled"); },
+        [](auto const& other) { return text_of(other); });
+}
+
+// The subtitles' place beside the video, or the text of a failure.
+std::expected<fs::path, std::string> transcribe(TranscriptionRequest const& request,
+                                                Sender<WorkMessage> const& messages,
+                                                CancelToken const& cancel) {
+    auto const tell = [&](TranscriptionPhase phase) {
+        return [&messages, phase](std::optional<double> fraction) {
+            messages.send(TranscriptionProgress{phase, fraction});
+        };
+    };
+    if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelledNothingRun"));
+    auto const folder = WorkFolder::make(request.video);
+    if (!folder) return std::unexpected(i18n::tr_args("Action.TranscriptionNotPrepared", {folder.error()}));
+
+    auto const extracting = tell(TranscriptionPhase::Extracting);
+    extracting(0);
+    auto const extracted = request.extractor->extract_wav(request.video, folder->sound(),
+                                                          request.video_length, extracting, cancel);
+    if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelled"));
+    if (!extracted) return std::unexpected(i18n::tr_args("Action.AudioNotExtracted", {extracted.error()}));
+
+    auto const recognising = tell(TranscriptionPhase::Recognising);
+    recognising(0);
+    auto const made = request.engines.front()->transcribe(
+        {folder->sound(), request.model, request.language, request.video_length}, recognising, cancel);
+    if (!made) return std::unexpected(shown_text(made.error()));
+    if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelled"));
+    auto placed = whisper::output_name(*made, request.video, request.language);
+    if (!placed) return std::unexpected(shown_text(placed.error()));
+    return *std::move(placed);
+}
+
+} // namespace
+
+std::expected<RunningWork, std::string> start_transcription(TranscriptionRequest request, Wake wake) {
+    auto& engines = request.engines;
+    engines.erase(engines.begin(),
+                  std::ranges::find_if(engines, [](auto const& e) { return e->is_available(); }));
+    if (engines.empty()) return std::unexpected(shown("Action.NoTranscriptionEngine"));
+    return start_work(kind, "slk-transcribe", "Action.TranscriptionNotStarted", std::move(wake),
+                      [request = std::move(request)](auto const& messages, auto const& cancel) {
+                          auto const output = transcribe(request, messages, cancel);
+                          messages.send(output ? created_result(kind, *output)
+                                               : failed_result(kind, output.error()));
+                      });
+}
+
+} // namespace aiselkwin_core::jobs

@@ -1,0 +1,26 @@
+#pragma once
+
+// Transcribes on this machine, with ffmpeg's "whisper" filter and a speech model. Few builds of ffmpeg have
+// that filter.
+
+#include "core/whisper/transcriber.h"
+
+namespace aiselkwin_core::whisper {
+
+class FfmpegWhisperTranscriber : public Transcriber {
+public:
+    // `available`: the catalogue of this ffmpeg lists a filter "whisper".
+    FfmpegWhisperTranscriber(std::filesystem::path ffmpeg, bool available)
+        : ffmpeg_(std::move(ffmpeg)), available_(available) {}
+    [[nodiscard]] std::string_view name() const override { return "ffmpeg-whisper"; }
+    [[nodiscard]] bool is_available() const override { return available_; }
+    [[nodiscard]] std::expected<std::filesystem::path, TranscriptionError>
+    transcribe(TranscriptionRequest const& request, TranscriptionProgress const& progress,
+               CancelToken const& token) const override;
+
+private:
+    std::filesystem::path ffmpeg_;
+    bool available_;
+};
+
+} // namespace aiselkwin_core::whisper

@@ -1,0 +1,98 @@
+#include "core/ffmpeg/reading.h"
+
+#include "core/ffmpeg/run/expectation.h"
+
+#include <gtest/gtest.h>
+
+namespace aiselkwin_core::ffmpeg::reading {
+namespace {
+
+TEST(Reading, UnderstandsTimesAsFfmpegDoes) {
+    struct {
+        char const* text;
+        std::optional<Time> time;
+    } const cases[] = {
+        {"90", Time{seconds(90)}},
+        {" 1:30.5 ", Time{milliseconds(90'500)}},
+        {"01:00:00.5", Time{milliseconds(3'600'500)}},
+        {"1500ms", Time{milliseconds(1500)}},
+        {"2500000us", Time{milliseconds(2500)}},
+        {"2s", Time{seconds(2)}},
+        {"-5", Time{seconds(5), true}},
+        {"1:2:3:4", {}},
+        {"1::2", {}},
+        {"--5", {}},
+        {"soon", {}},
+        {"inf", {}},
+        {"", {}},
+        {"1e30", {}},
+    };
+    for (auto const& c : cases)
+        EXPECT_EQ(read_time(c.text), c.time) << c.text;
+}
+
+TEST(Reading, TellsWhichStretchACommandReads) {
+    struct {
+        std::vector<std::string> before, options;
+        Stretch stretch;
+        Duration of_a_minute; // what it leaves of a video that long
+    } const cases[] = {
+        {{}, {"-an"}, {}, seconds(60)},
+        {{}, {"-ss", "10", "-t", "5"}, {seconds(10), seconds(5)}, seconds(5)},
+        {{}, {"-ss", "10", "-to", "30"}, {seconds(10), seconds(20)}, seconds(20)},
+        {{}, {"-ss", "10", "-to", "8"}, {seconds(10), seconds(0)}, seconds(0)},
+        {{}, {"-to", "30", "-t", "2s"}, {seconds(0), seconds(2)}, seconds(2)},
+        {{}, {"-ss", "5", "-ss", "12"}, {seconds(12), {}}, seconds(48)},
+        {{}, {"-ss", "-5"}, {}, seconds(60)},
+        {{}, {"-ss", "00:01:10"}, {seconds(70), {}}, seconds(0)},
+        {{}, {"-metadata", "title=x", "-t"}, {}, seconds(60)},
+        {{"-ss", "50"}, {"-t", "30"}, {seconds(50), seconds(30)}, seconds(10)},
+        {{"-ss", "20"}, {"-ss", "10", "-to", "15"}, {seconds(30), seconds(5)}, seconds(5)},
+    };
+    for (auto const& c : cases) {
+        gate::PreparedCommand const command{.input_options = c.before, .output_options = c.options};
+        auto const read = stretch(command);
+        EXPECT_EQ(read, c.stretch) << c.options.back();
+        EXPECT_EQ(read.within(seconds(60)), c.of_a_minute) << c.options.back();
+        EXPECT_EQ(run::progress_context(command, "ffmpeg", seconds(60), false).expected_length,
+                  c.of_a_minute);
+        EXPECT_EQ(run::progress_context(command, "ffmpeg", {}, false).expected_length, c.stretch.length);
+    }
+}
+
+TEST(Reading, FindsTheVideoEncoder) {
+    using Options = std::vector<std::string>;
+    EXPECT_EQ(video_encoder(Options{"-c:v", "libx264", "-c:a", "aac"}), "libx264");
+    EXPECT_EQ(video_encoder(Options{"-c", "copy", "-codec:v:0", "libx265"}), "libx265");
+    EXPECT_EQ(video_encoder(Options{"-c:a", "copy"}), std::nullopt);
+    EXPECT_TRUE(copies_video(Options{"-vcodec", "libx264", "-c", "copy"}));
+    EXPECT_FALSE(copies_video(Options{"-codec:a", "copy"}));
+}
+
+TEST(Reading, KnowsWhetherThePictureIsKept) {
+    struct {
+        std::vector<std::string> options;
+        bool kept;
+    } const cases[] = {
+        {{}, true},
+        {{"-map"}, true},
+        {{"-vn"}, false},
+        {{"-map", "0"}, true},
+        {{"-map", "1"}, false},
+        {{"-map", "0:a"}, false},
+        {{"-map", "0:a", "-map", "0:v?"}, true},
+        {{"-map", "1:V:0"}, true},
+        {{"-map", "v:0"}, true},
+        {{"-map", "0:0"}, false},
+        {{"-map", "[v]"}, false},
+        {{"-map", "-0:v"}, false},
+        {{"-map", "0:v??"}, false},
+        {{"-map", "0:v:0:1"}, false},
+        {{"-map", ""}, false},
+    };
+    for (auto const& c : cases)
+        EXPECT_EQ(keeps_video(c.options), c.kept) << (c.options.empty() ? "" : c.options.back());
+}
+
+} // namespace
+} // namespace aiselkwin_core::ffmpeg::reading
