@@ -112,13 +112,9 @@ bool is_metadata(Lines block) {
 }
 
 void write_times(std::string& out, Cue const& cue, char point) {
-    auto const write = [&](std::uint64_t ms) {
-        fmt::format_to(std::back_inserter(out), "{:02}:{:02}:{:02}{}{:03}", ms / 3'600'000, ms / 60'000 % 60,
-                       ms / 1000 % 60, point, ms % 1000);
-    };
-    write(cue.start_ms);
+    append_timestamp(out, cue.start_ms, point);
     out += " --> ";
-    write(cue.end_ms);
+    append_timestamp(out, cue.end_ms, point);
 }
 
 // A blank line ends the cue for every reader: what follows it would be lost.
@@ -131,6 +127,11 @@ void write_lines(std::string& out, std::string_view text) {
 }
 
 } // namespace
+
+void append_timestamp(std::string& out, std::uint64_t ms, char point) {
+    fmt::format_to(std::back_inserter(out), "{:02}:{:02}:{:02}{}{:03}", ms / 3'600'000, ms / 60'000 % 60,
+                   ms / 1000 % 60, point, ms % 1000);
+}
 
 ParsedSubtitles parse_subrip(std::string_view text) {
     ParsedSubtitles parsed;

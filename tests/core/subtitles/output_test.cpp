@@ -81,6 +81,20 @@ TEST(Output, HoldsTheWholeText) {
     EXPECT_EQ(names_in(folder.path()).size(), 6u);
 }
 
+TEST(Output, IsInTheFormatOfItsName) {
+    TemporaryFolder const folder;
+    SubtitleDocument const document{.cues = {{.text = "<i>Hi</i> & bye", .start_ms = 1000, .end_ms = 2000}}};
+    folder.file("film.fr.vtt", "");
+    auto const output = free_output(folder.path(), [](std::uint32_t attempt) {
+        return attempt == 0 ? std::string("film.fr.vtt") : fmt::format("film.{}.fr.vtt", attempt + 1);
+    });
+    EXPECT_EQ(output, folder.path() / "film.2.fr.vtt");
+    ASSERT_EQ(error_of(write_document(document, "film.srt", output)), "none");
+    EXPECT_EQ(read_file(output), "WEBVTT\n\n00:00:01.000 --> 00:00:02.000\n<i>Hi</i> &amp; bye\n");
+    EXPECT_EQ(error_of(write_document(document, "film.srt", "film.txt")),
+              "not a .srt, .vtt, .ass or .ssa file: film.txt");
+}
+
 // Start, end and words of each cue, as one text that shows a difference.
 std::string summary(SubtitleDocument const& document) {
     std::string result;
