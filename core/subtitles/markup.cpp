@@ -32,6 +32,7 @@ public:
         if (!drawing_) buffer_ += text;
     }
     void add_html_tag(std::string_view tag) { // without its angle brackets
+        if (is_line_break(tag)) return add_text("\n");
         finish_text();
         bool const closing = tag.starts_with('/');
         if (closing) tag.remove_prefix(1);
@@ -82,20 +83,34 @@ private:
     bool drawing_ = false;
 };
 
+// What a backslash and the character after it stand for; empty when they are only themselves.
+std::string_view ass_escape(std::string_view text) {
+    constexpr std::pair<std::string_view, std::string_view> escapes[] = {
+        {"\\h", "\u00A0"}, {"\\n", " "}, {"\\{", "{"}, {"\\}", "}"}};
+    for (auto const& [escape, meaning] : escapes)
+        if (text.starts_with(escape)) return meaning;
+    return {};
+}
+
 std::vector<MarkupToken> parse_ass_markup(std::string_view text) {
     TokenReader reader;
-    auto const add_text = [&](std::string_view plain) {
-        reader.add_text(text::replace_all(text::replace_all(plain, "\\h", "\u00A0"), "\\n", " "));
-    };
-    for (;;) {
-        std::size_t const open = text.find('{');
-        std::size_t const close = open == none ? none : text.find('}', open);
-        if (close == none) break;
-        add_text(text.substr(0, open));
-        reader.add_override_block(text.substr(open + 1, close - open - 1));
-        text.remove_prefix(close + 1);
+    for (std::size_t const last_close = text.rfind('}'), size = text.size(); !text.empty();) {
+        std::size_t const plain = std::min(text.find_first_of("{\\"), text.size());
+        reader.add_text(text.substr(0, plain));
+        text.remove_prefix(plain);
+        if (text.empty()) break;
+        if (auto const escape = ass_escape(text); !escape.empty()) {
+            reader.add_text(escape);
+            text.remove_prefix(2);
+        } else if (text[0] == '{' && last_close != none && last_close > size - text.size()) {
+            std::size_t const close = text.find('}');
+            reader.add_override_block(text.substr(1, close - 1));
+            text.remove_prefix(close + 1);
+        } else {
+            reader.add_text(text.substr(0, 1));
+            text.remove_prefix(1);
+        }
     }
-    add_text(text);
     return reader.take();
 }
 
@@ -216,6 +231,10 @@ std::string escape_words(std::string_view text, SubtitleFormat format) {
         text.remove_prefix(std::max<std::size_t>(length, 1));
     }
     return result;
+}
+
+bool is_line_break(std::string_view tag) {
+    return text::equal_ignoring_ascii_case(text::trim(tag.substr(0, tag.find('/', 1))), "br");
 }
 
 bool is_drawing_after(std::string_view block, bool drawing_before) {

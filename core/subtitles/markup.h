@@ -32,6 +32,7 @@ std::string decode_html_entities(std::string_view text); // those that WebVTT wr
 
 // The length of the tag that a text begins with, or 0: "a < b" has none, and neither has "I <3 you".
 std::size_t html_tag_length(std::string_view text);
+bool is_line_break(std::string_view tag); // "br", "BR /", as between angle brackets
 
 // Makes the words of a cue that others wrote, a translator above all, show as they are: "I <3 you" loses
 // nothing, and its tags and character references stay what they were.

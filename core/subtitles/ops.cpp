@@ -49,10 +49,13 @@ std::string display_text(std::string_view cue_text, SubtitleFormat format) {
     return result;
 }
 
-Cue convert_cue(Cue const& cue, SubtitleFormat source, SubtitleFormat target) {
-    return {.text = markup::render_markup(markup::parse_markup(cue.text, source), target),
-            .start_ms = cue.start_ms,
-            .end_ms = cue.end_ms};
+// None for a note, and for a drawing, which no other format can show.
+std::optional<Cue> convert_cue(Cue const& cue, SubtitleFormat source, SubtitleFormat target) {
+    auto const tokens = markup::parse_markup(cue.text, source);
+    bool const has_words = std::ranges::any_of(
+        tokens, [](auto const& token) { return std::holds_alternative<markup::Text>(token); });
+    if (cue.is_comment() || (!has_words && source == SubtitleFormat::Ass)) return std::nullopt;
+    return Cue{.text = markup::render_markup(tokens, target), .start_ms = cue.start_ms, .end_ms = cue.end_ms};
 }
 
 } // namespace
@@ -88,7 +91,8 @@ SubtitleDocument convert_document(SubtitleDocument const& document, SubtitleForm
         converted.event_format = formats::default_ass_format();
     }
     for (auto const& cue : document.cues)
-        if (!cue.is_comment()) converted.cues.push_back(convert_cue(cue, document.format, target));
+        if (auto result = convert_cue(cue, document.format, target))
+            converted.cues.push_back(*std::move(result));
     return converted;
 }
 

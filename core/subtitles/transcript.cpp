@@ -132,13 +132,14 @@ std::string plain_cue_text(std::string_view text) {
         if (text[i] == '<') {
             std::size_t const length = markup::html_tag_length(text.substr(i));
             if (length > 0 && length <= longest_tag) {
+                if (markup::is_line_break(text.substr(i + 1, length - 2))) plain += '\n';
                 i += length - 1;
                 continue;
             }
         }
-        if (text[i] == '\\' && i + 1 < text.size() && (text[i + 1] == 'h' || text[i + 1] == 'n')) {
-            plain += ' ';
+        if (text[i] == '\\' && i + 1 < text.size() && std::string_view("hn{}").contains(text[i + 1])) {
             ++i;
+            plain += text::is_ascii_letter(text[i]) ? ' ' : text[i];
             continue;
         }
         plain += text[i];

@@ -37,6 +37,8 @@ TEST(Conversion, CarriesWordsItalicBoldAndUnderline) {
         {Srt, "a < b <> <I>x</I> I <3 you <i", Ass, "a < b <> {\\i1}x{\\i0} I <3 you <i"},
         {Srt, "<i\n>x", Vtt, "&lt;i\n&gt;x"},
         {Srt, "{\\an8}Above", Vtt, "Above"}, // as tools write it that know only SubRip
+        {Srt, "A<br>B<BR />C", Ass, "A\nB\nC"},
+        {Ass, "\\{text\\} {\\i1}x{\\i0} {open \\{", Srt, "{text} <i>x</i> {open {"},
         {Srt, "I <3 you <i>much</i>", Vtt, "I &lt;3 you <i>much</i>"},
     };
     for (auto const& c : cases)
@@ -58,8 +60,9 @@ TEST(Conversion, EscapesWordsAndSparesTags) {
     }
 }
 
-TEST(Conversion, LeavesOutCommentsButNeverFromACopy) {
+TEST(Conversion, LeavesOutCommentsAndDrawingsButNeverFromACopy) {
     auto const ass = formats::parse("[Events]\nComment: 0,0:00:01.00,0:00:02.00,,,0,0,0,,note\n"
+                                    "Dialogue: 0,0:00:01.00,0:00:02.00,,,0,0,0,,{\\i1\\p1}m 0 0{\\p0}\n"
                                     "Dialogue: 7,0:00:03.00,0:00:04.00,Alt,,0,0,0,,said\n",
                                     Ass)
                          ->document;
@@ -118,7 +121,7 @@ TEST(Overlay, ShowsPlainLinesInOrder) {
 
 TEST(Loading, GoesByTheExtension) {
     TemporaryFolder const folder;
-    std::string const text = "1\n00:00:01,000 --> 00:00:02,000\n\xE9t\xE9\n\nbroken\n";
+    std::string const text = "1\n00:00:01,000 --> 00:00:02,000\n\xE9t\xE9\n\nnever --> broken\n";
     auto const loaded = load(folder.file("Film.EN.SRT", text));
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->document.cues.at(0).text, "été");
