@@ -9,6 +9,7 @@
 
 #include <iterator>
 #include <nlohmann/json.hpp>
+#include <stop_token>
 
 namespace aiselkwin_core::chat::tools {
 
@@ -151,7 +152,9 @@ std::expected<ToolTurnOutcome, SessionError> run_turn(ToolLoopRequest const& req
 std::expected<ToolTurnOutcome, SessionError> run_tool_loop(ToolLoopRequest request) {
     auto running = TRY(request.session.build_turn_messages(std::move(request.model), std::move(request.text),
                                                            std::move(request.images)));
+    std::stop_callback const stop(request.token, [cancel = running.cancel()] { cancel.request_stop(); });
     try {
+        throw_if_cancelled(running.token());
         return run_turn(request, std::move(running));
     } catch (Cancelled const&) {
         return std::unexpected(ProviderError(providers::WasCancelled{}));

@@ -52,6 +52,7 @@ protected:
     net::client::HttpClient client = net::client::shared_client().value();
     session::ChatSession conversation;
     ToolRefusalSet refusals;
+    CancelFlag turn_stop;
     std::string shown;
 };
 
@@ -162,20 +163,42 @@ TEST_F(ToolLoop, FailsWhenToolsAreRefusedLate) {
     EXPECT_FALSE(conversation.is_busy());
 }
 
-TEST_F(ToolLoop, EndsWhenTheUserStopsIt) {
-    server.answer({.text = {"Never"}, .calls = {call("refresh_directory")}});
-    server.answer({.text = {" shown"}});
-    auto const outcome =
-        run_tool_loop({.session = conversation,
-                       .refusals = refusals,
-                       .client = client,
-                       .provider = provider,
-                       .model = "model-1",
-                       .text = "Go",
-                       .text_sink = [this](std::string_view) { conversation.cancel_running(); }});
+TEST_F(ToolLoop, AsksNobodyWhenItWasStoppedBeforeItBegan) {
+    server.answer({.text = {"Never shown"}});
+    turn_stop.request_stop();
+    auto const outcome = run_tool_loop({.session = conversation,
+                                        .refusals = refusals,
+                                        .client = client,
+                                        .provider = provider,
+                                        .model = "model-1",
+                                        .text = "Go",
+                                        .text_sink = [](std::string_view) {},
+                                        .token = turn_stop.get_token()});
     ASSERT_FALSE(outcome);
     EXPECT_EQ(outcome.error(), session::SessionError(providers::ProviderError(providers::WasCancelled{})));
-    EXPECT_FALSE(conversation.is_busy());
+    EXPECT_THAT(server.requests(), SizeIs(0));
+    EXPECT_THAT(conversation.snapshot_messages(), SizeIs(0));
+}
+
+TEST_F(ToolLoop, EndsWhenTheUserStopsIt) {
+    std::function<void()> const stops[] = {[&] { conversation.cancel_running(); },
+                                           [&] { turn_stop.request_stop(); }};
+    for (auto const& stop : stops) {
+        server.answer({.text = {"Never"}, .calls = {call("refresh_directory")}});
+        auto const outcome = run_tool_loop({.session = conversation,
+                                            .refusals = refusals,
+                                            .client = client,
+                                            .provider = provider,
+                                            .model = "model-1",
+                                            .text = "Go",
+                                            .text_sink = [&](std::string_view) { stop(); },
+                                            .token = turn_stop.get_token()});
+        ASSERT_FALSE(outcome);
+        EXPECT_EQ(outcome.error(),
+                  session::SessionError(providers::ProviderError(providers::WasCancelled{})));
+        EXPECT_FALSE(conversation.is_busy());
+    }
+    EXPECT_THAT(server.requests(), SizeIs(2));
 }
 
 TEST_F(ToolLoop, DropsTheActionsOfATurnThatIsStoppedAtItsEnd) {
