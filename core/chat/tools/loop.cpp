@@ -3,6 +3,7 @@
 #include "core/base/json.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/chat/actions.h"
 #include "core/chat/parser/json_block.h"
 #include "core/chat/tools/catalog.h"
 #include "core/providers/tool_calls.h"
@@ -57,7 +58,11 @@ public:
 
     ToolTurnOutcome finish() && {
         outcome_.used_tools = true;
-        outcome_.reply.text = outcome_.text;
+        // The conversation shows the model its earlier calls as blocks of text, and some go on in that way.
+        if (!called_an_action_)
+            outcome_.reply = parser::parse_reply(outcome_.text, request_.video);
+        else
+            outcome_.reply.text = outcome_.text;
         return std::move(outcome_);
     }
 
@@ -96,6 +101,7 @@ private:
         if (request_.ffmpeg && call.name == recipe) return {recipe_answer(*request_.ffmpeg, call)};
         if (request_.perception && offers(*request_.perception, call.name)) return perceive(call);
 
+        called_an_action_ |= actions::find(call.name) != nullptr;
         auto checked = parser::tool_call_result(call, request_.video, outcome_.reply);
         if (checked.block) recorded_ += "\n\n" + *checked.block;
         return {std::move(checked.answer)};
@@ -115,6 +121,7 @@ private:
     perception::PerceptionBudget budget_;
     ToolTurnOutcome outcome_;
     std::string recorded_;
+    bool called_an_action_ = false;
 };
 
 std::expected<ToolTurnOutcome, SessionError> send_without_tools(ToolLoopRequest const& request,
@@ -166,14 +173,15 @@ std::string action_calls_text(ToolTurnOutcome const& outcome) {
     std::string text;
     for (providers::ToolStep const& step : outcome.steps)
         for (ToolCall const& call : step.calls) {
-            if (is_read_only(call.name)) continue;
+            if (!actions::find(call.name)) continue;
             auto action = providers::read_arguments(call.arguments);
             if (!action) continue;
             (*action)["action"] = call.name;
             begin_paragraph(text);
             text += parser::fenced_json_block(*action);
         }
-    return text;
+    // Without such calls the actions, if there are any, stood in the text.
+    return text.empty() && !outcome.reply.actions.empty() ? outcome.text : text;
 }
 
 } // namespace aiselkwin_core::chat::tools

@@ -53,7 +53,7 @@ struct ToolTurnOutcome {
 // Blocks until the turn is over; cancelling its token, or the session's request, ends it soon.
 [[nodiscard]] std::expected<ToolTurnOutcome, session::SessionError> run_tool_loop(ToolLoopRequest request);
 
-// The action calls of a turn as blocks of text, for one in which the model said nothing else.
+// The turn's actions as they stand in a text, for a turn in which the model said nothing else.
 std::string action_calls_text(ToolTurnOutcome const& outcome);
 
 } // namespace aiselkwin_core::chat::tools

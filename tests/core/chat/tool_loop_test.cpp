@@ -84,6 +84,24 @@ TEST_F(ToolLoop, AnswersCallsUntilTheModelIsDone) {
     EXPECT_THAT(offered(1), SizeIs(13));
 }
 
+TEST_F(ToolLoop, ReadsTheTextWhenNoActionWasCalled) {
+    std::string const block = "```json\n{\"action\":\"refresh_directory\"}\n```";
+    server.answer({.text = {"I check"}, .calls = {call("recipe"), call("dance")}});
+    server.answer({.text = {block}});
+    auto const outcome = turn();
+    ASSERT_TRUE(outcome) << text_of(outcome.error());
+    EXPECT_THAT(outcome->reply.actions, SizeIs(1));
+    EXPECT_EQ(outcome->reply.text, "I check\n\n");
+    EXPECT_EQ(action_calls_text(*outcome), outcome->text);
+
+    // After a call the text only repeats what was called.
+    server.answer({.text = {block}, .calls = {call("refresh_directory")}});
+    server.answer({.text = {"Done"}});
+    auto const called = turn();
+    ASSERT_TRUE(called) << text_of(called.error());
+    EXPECT_THAT(called->reply.actions, SizeIs(1));
+}
+
 TEST_F(ToolLoop, LetsTheModelPerceiveTheVideo) {
     perception::PerceptionContext const context{.video = aiselkwin_tests::small_film(),
                                                 .ffmpeg = "ffmpeg",
