@@ -42,11 +42,13 @@ public:
                 running_.token(), round_text, outcome_.text, request_.text_sink));
             add_text(answer.text);
             outcome_.cut = answer.cut_at_length;
+            // Asked again, the model would only run into its limit again.
+            if (outcome_.cut) drop_unfinished_call(answer.tool_calls);
             if (answer.tool_calls.empty()) break;
             take_step(std::move(answer));
             // Also after the last request: nobody wants the actions of a turn that was stopped.
             throw_if_cancelled(running_.token());
-        } while (outcome_.steps.size() < most_requests &&
+        } while (!outcome_.cut && outcome_.steps.size() < most_requests &&
                  outcome_.reply.actions.size() < parser::most_actions);
         return {};
     }
@@ -54,7 +56,12 @@ public:
     [[nodiscard]] bool has_steps() const { return !outcome_.steps.empty(); }
 
     // What the session keeps: the texts, with the actions as they would stand in them.
-    [[nodiscard]] std::string recorded() const { return std::string(text::trim(recorded_)); }
+    [[nodiscard]] std::string recorded() const {
+        std::string text(text::trim(recorded_));
+        // The user may ask the model to go on, and then it has to know with what.
+        if (text.empty() && outcome_.cut) text = "(cut at the length limit)";
+        return text;
+    }
 
     ToolTurnOutcome finish() && {
         outcome_.used_tools = true;
@@ -77,6 +84,12 @@ private:
         outcome_.text += text;
         begin_paragraph(recorded_);
         recorded_ += text;
+    }
+
+    static void drop_unfinished_call(std::vector<ToolCall>& calls) {
+        if (calls.empty()) return;
+        auto const& last = calls.back().arguments;
+        if (text::trim(last).empty() || !providers::read_arguments(last)) calls.pop_back();
     }
 
     void take_step(providers::ProviderAnswer answer) {

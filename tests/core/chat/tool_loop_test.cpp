@@ -102,6 +102,23 @@ TEST_F(ToolLoop, ReadsTheTextWhenNoActionWasCalled) {
     EXPECT_THAT(called->reply.actions, SizeIs(1));
 }
 
+TEST_F(ToolLoop, EndsWithAnAnswerThatWasCutInsideACall) {
+    auto const cut = aiselkwin_tests::AnswerEnd::LengthLimit;
+    server.answer({.calls = {call("ffmpeg", R"({"arguments":"-an)")}, .end = cut});
+    auto const outcome = turn();
+    ASSERT_TRUE(outcome) << text_of(outcome.error());
+    EXPECT_TRUE(outcome->cut);
+    EXPECT_THAT(outcome->reply.rejected, SizeIs(0));
+    EXPECT_THAT(conversation.snapshot_messages(), SizeIs(2));
+
+    server.answer({.calls = {call("refresh_directory", "{}"), call("ffmpeg")}, .end = cut});
+    auto const half = turn();
+    ASSERT_TRUE(half) << text_of(half.error());
+    EXPECT_THAT(half->reply.actions, SizeIs(1));
+    EXPECT_THAT(half->reply.rejected, SizeIs(0));
+    EXPECT_THAT(server.requests(), SizeIs(2));
+}
+
 TEST_F(ToolLoop, LetsTheModelPerceiveTheVideo) {
     perception::PerceptionContext const context{.video = aiselkwin_tests::small_film(),
                                                 .ffmpeg = "ffmpeg",
