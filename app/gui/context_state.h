@@ -41,7 +41,17 @@ struct OpenLayer {
     Id id;
     int layer;
     Rect rect;
-    Id owner; // a click on it is no click beside the menu
+    Id owner;    // a click on it is no click beside the menu
+    bool modal;  // a dialog
+    bool opened; // in this frame
+};
+
+// Who had the keyboard when a menu or dialog opened, and gets it back.
+struct CoveredFocus {
+    Id layer_id;
+    int layer;
+    bool modal;
+    Id focus;
 };
 
 struct ScrollArea {
@@ -106,7 +116,7 @@ struct Context::State {
     // The keyboard's focus.
     Id focus;
     Id focus_seen; // who has been told
-    Id focus_before_dialog;
+    std::vector<CoveredFocus> covered_focus;
     bool focus_by_keyboard = false;
     int frames_without_focused = 0;
 
@@ -129,16 +139,18 @@ struct Context::State {
     int keyboard_layer() const; // of the topmost menu or dialog that the user saw, or the window itself
     void repaint_at(Instant when) { output.next = std::min(output.next.value_or(when), when); }
     void set_focus(Id id, bool by_keyboard);
+    void open_layer(Id id, int layer, Rect rect, Id owner, bool modal);
     std::vector<Id> controls_at(Point point) const;
 
     // The steps of a frame around the views.
     void read_input();
-    void move_focus();
+    void move_focus(); // by what the views left of Tab, the arrows and Escape
     void settle_focus();
 
 private:
     void read_pointer(Event const& event);
     void press(PointerPressed const& press);
+    void focus_by_press(Control const* pressed);
     void release(PointerReleased const& release);
     void scroll(Scrolled const& scrolled);
     int layer_at(Point point) const;

@@ -19,7 +19,7 @@ namespace AiSelkwin::gui {
 // clang-format off
 enum class Key : std::uint8_t {
     Other,
-    Escape, Tab, Enter, Backspace, Insert, Del, Space,
+    Escape, Tab, Enter, Backspace, Insert, Del, Space, Menu,
     Left, Right, Up, Down, Home, End, PageUp, PageDown,
     Comma, Period, Question, Plus, Minus, Slash,
     Digit0, Digit1, Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8, Digit9,

@@ -126,11 +126,7 @@ void Context::State::press(PointerPressed const& pressed) {
         hit.pressed_at = pressed.at;
         hit.modifiers = pressed.modifiers;
     }
-    // Only edit fields take the focus from a click: the keys of the window would be lost to a button.
-    if (held && control->access.role == Role::Edit)
-        set_focus(held, false);
-    else if (!held || held != focus)
-        set_focus({}, false);
+    focus_by_press(held ? control : nullptr);
 }
 
 void Context::State::release(PointerReleased const& released) {
@@ -191,89 +187,6 @@ void Context::State::deliver(Event event) {
         [&](Scrolled const& e) { by_place(e.at); }, [&](FilesHovering const& e) { by_place(e.at); },
         [&](FilesDropped const& e) { by_place(e.at); }, [](auto const&) {});
     events[layer].push_back(std::move(event));
-}
-
-void Context::State::set_focus(Id id, bool by_keyboard) {
-    if (focus != id) repaint_at(input.now);
-    focus = id;
-    focus_by_keyboard = by_keyboard;
-    frames_without_focused = 0;
-}
-
-namespace {
-
-// The nearest control in the direction of an arrow, where sideways distance counts double.
-Control const* neighbour(std::vector<Control const*> const& controls, Control const& from, Key arrow) {
-    Control const* nearest = nullptr;
-    float shortest = 0;
-    for (Control const* control : controls) {
-        Point const way = control->rect.centre() - from.rect.centre();
-        float const along = arrow == Key::Left    ? -way.x
-                            : arrow == Key::Right ? way.x
-                            : arrow == Key::Up    ? -way.y
-                                                  : way.y;
-        float const aside = arrow == Key::Left || arrow == Key::Right ? way.y : way.x;
-        if (control->id == from.id || along <= 0 || std::abs(aside) > 2 * along) continue;
-        float const distance = along + 2 * std::abs(aside);
-        if (!nearest || distance < shortest) {
-            nearest = control;
-            shortest = distance;
-        }
-    }
-    return nearest;
-}
-
-} // namespace
-
-// After the views: what is left of Tab, the arrows and Escape moves the focus among the controls of the
-// topmost layer.
-void Context::State::move_focus() {
-    int layer = layers::window;
-    for (OpenLayer const& open : open_layers)
-        layer = std::max(layer, open.layer);
-    std::vector<Control const*> reachable;
-    for (Control const& control : record.controls)
-        if (control.layer == layer && control.enabled && has(control.senses, Senses::Focus))
-            reachable.push_back(&control);
-
-    for (Event const& event : events[keyboard_layer()]) {
-        auto const* key = std::get_if<KeyPressed>(&event);
-        if (!key || reachable.empty()) continue;
-        auto const current = std::find_if(reachable.begin(), reachable.end(),
-                                          [&](Control const* c) { return c->id == focus; });
-        bool const has_focus = current != reachable.end();
-        if (key->key == Key::Tab && !key->modifiers.ctrl) {
-            std::size_t const count = reachable.size();
-            std::size_t const at = static_cast<std::size_t>(current - reachable.begin());
-            std::size_t const next =
-                key->modifiers.shift ? (has_focus ? at + count - 1 : count - 1) : (has_focus ? at + 1 : 0);
-            set_focus(reachable[next % count]->id, true);
-        } else if (has_focus && key->key == Key::Escape && !has((*current)->senses, Senses::Escape)) {
-            set_focus({}, true);
-        } else if (has_focus && key->key >= Key::Left && key->key <= Key::Down &&
-                   key->modifiers == Modifiers{} && !has((*current)->senses, Senses::Arrows)) {
-            if (Control const* next = neighbour(reachable, **current, key->key)) set_focus(next->id, true);
-        }
-    }
-}
-
-// A dialog takes the focus away from what lies under it and gives it back when it closes. A control that is
-// no longer shown loses it; one frame of grace lets a view give the focus to what it will show next.
-void Context::State::settle_focus() {
-    Control const* const focused = focus ? record.find(focus) : nullptr;
-    int const before = keyboard_layer();
-    int now = layers::window;
-    for (OpenLayer const& open : open_layers)
-        now = std::max(now, open.layer);
-    if (focused && focused->layer < now && now >= layers::dialog) {
-        if (!focus_before_dialog) focus_before_dialog = focus;
-        set_focus({}, false);
-    } else if (now < layers::dialog && before >= layers::dialog && focus_before_dialog) {
-        Id const id = std::exchange(focus_before_dialog, {});
-        if (!focused && record.find(id)) set_focus(id, false);
-    } else if (focus && !focused && frames_without_focused++ > 0) {
-        set_focus({}, false);
-    }
 }
 
 } // namespace AiSelkwin::gui

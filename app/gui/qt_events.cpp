@@ -52,6 +52,8 @@ Key key_of(int key) {
         return Key::Del;
     case Qt::Key_Space:
         return Key::Space;
+    case Qt::Key_Menu:
+        return Key::Menu;
     case Qt::Key_Left:
         return Key::Left;
     case Qt::Key_Right:

@@ -71,6 +71,8 @@ struct Access {
 
 struct Control {
     Id id;
+    Id parent; // the list, menu, bar of tabs or dialog that it belongs to
+    Id active; // where the keyboard stands in a list that has it
     Access access;
     Senses senses = Senses::Nothing;
     Rect rect;
