@@ -20,13 +20,20 @@ inline constexpr int notice = 1'000'000;
 inline constexpr int tooltip = notice + 1;
 } // namespace layers
 
+// Assistive technology writes, or without a text selects, in an edit field. By bytes.
+struct TextWish {
+    std::size_t from;
+    std::size_t to;
+    std::optional<aiselkwin_core::SecretText> text{};
+};
+
 // What happened to one control in this frame.
 struct Hit {
     bool pressed = false;
+    int presses = 0; // one soon after the other on the same place, up to three
     bool released = false;
     bool clicked = false;
     bool double_clicked = false;
-    bool triple_clicked = false;
     bool by_keyboard = false;
     bool secondary_clicked = false;
     Point at;
@@ -34,6 +41,7 @@ struct Hit {
     Point dragged;
     Modifiers modifiers;
     std::optional<double> wanted_value;
+    std::vector<TextWish> text_wishes;
 };
 
 // A menu or dialog that the last frame showed.
@@ -109,9 +117,10 @@ struct Context::State {
     Id held_secondary;
     bool moved_far = false; // since the press: a drag, no click
     Point pressed_at;
-    Id last_clicked;
-    Instant last_click_at{};
-    int click_count = 0;
+    Id last_pressed;
+    Point last_press_at;
+    std::chrono::milliseconds last_press_time{};
+    int press_count = 0;
 
     // The keyboard's focus.
     Id focus;
@@ -150,6 +159,7 @@ struct Context::State {
 private:
     void read_pointer(Event const& event);
     void press(PointerPressed const& press);
+    void count_press(PointerPressed const& press);
     void focus_by_press(Control const* pressed);
     void release(PointerReleased const& release);
     void scroll(Scrolled const& scrolled);

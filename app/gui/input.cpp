@@ -8,19 +8,28 @@ namespace AiSelkwin::gui {
 namespace {
 
 constexpr float click_tolerance = 6; // points that a hand moves while it clicks
-constexpr auto double_click_time = std::chrono::milliseconds(400);
 
 bool is_text(Event const& event) {
     return std::holds_alternative<Typed>(event) || std::holds_alternative<Composing>(event) ||
            std::holds_alternative<Paste>(event) || std::holds_alternative<KeyPressed>(event);
 }
 
-// Events that may move the focus end a frame's share, so that text typed right after them, or right before,
-// reaches the field that the user meant even when the window was slow.
+// Keys that may send a text, open or close something, or lead the focus elsewhere.
+bool may_change_scene(Event const& event) {
+    auto const* key = std::get_if<KeyPressed>(&event);
+    if (!key || key->repeated) return false; // a held key must not queue up
+    bool const chord = key->modifiers.ctrl || key->modifiers.alt;
+    return key->key == Key::Tab || key->key == Key::Enter || key->key == Key::Escape ||
+           key->key == Key::Menu || key->key >= Key::F1 || (chord && key->key >= Key::Comma);
+}
+
+// Such keys get a frame of their own, so that what is typed right before or after them reaches the field or
+// the dialog that the user meant, even when the window was slow. Presses of the pointer wait for what was typed
+// before.
 std::size_t share_of_one_frame(std::vector<Event> const& events) {
     bool text_before = false;
     for (std::size_t i = 0; i < events.size(); i++) {
-        if (auto const* key = std::get_if<KeyPressed>(&events[i]); key && key->key == Key::Tab) return i + 1;
+        if (may_change_scene(events[i])) return text_before ? i : i + 1;
         if (text_before && std::holds_alternative<PointerPressed>(events[i])) return i;
         text_before = text_before || is_text(events[i]);
     }
@@ -121,12 +130,27 @@ void Context::State::press(PointerPressed const& pressed) {
     held = reacts ? control->id : Id{};
     moved_far = false;
     if (held) {
+        count_press(pressed);
         Hit& hit = hits[held];
         hit.pressed = true;
+        hit.presses = press_count;
         hit.pressed_at = pressed.at;
         hit.modifiers = pressed.modifiers;
     }
     focus_by_press(held ? control : nullptr);
+}
+
+void Context::State::count_press(PointerPressed const& pressed) {
+    auto const time = pressed.time.value_or(
+        std::chrono::duration_cast<std::chrono::milliseconds>(input.now.time_since_epoch()));
+    Point const way = pressed.at - last_press_at;
+    float const distance = input.window.double_click_distance;
+    bool const again = last_pressed == held && std::abs(way.x) <= distance && std::abs(way.y) <= distance &&
+                       time >= last_press_time && time - last_press_time < input.window.double_click_time;
+    press_count = again ? press_count % 3 + 1 : 1;
+    last_pressed = held;
+    last_press_at = pressed.at;
+    last_press_time = time;
 }
 
 void Context::State::release(PointerReleased const& released) {
@@ -154,11 +178,7 @@ void Context::State::release(PointerReleased const& released) {
     Hit& hit = hits[id];
     hit.clicked = true;
     hit.modifiers = released.modifiers;
-    click_count = last_clicked == id && input.now - last_click_at < double_click_time ? click_count + 1 : 1;
-    hit.double_clicked = click_count == 2;
-    hit.triple_clicked = click_count == 3;
-    last_clicked = id;
-    last_click_at = input.now;
+    hit.double_clicked = press_count == 2;
 }
 
 // The innermost area that still has somewhere to go in that direction moves.

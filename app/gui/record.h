@@ -80,6 +80,7 @@ struct Control {
     int layer = 0; // 0 is the window itself; menus, dialogs and notices lie above
     bool enabled = true;
     bool focused = false;
+    bool secret = false; // an edit field whose text nobody else learns
     std::size_t caret =
         0; // in an edit field's value, by bytes; what lies between it and the anchor is selected
     std::size_t anchor = 0;
