@@ -147,7 +147,7 @@ void App::choose_theme() {
 }
 
 void App::show_page(gui::Ui& window) {
-    main_window_.show(window, player_);
+    main_window_.show(window, player_, {});
     if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }
 
