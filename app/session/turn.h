@@ -3,12 +3,12 @@
 // One question on its way: what a turn is given, what it tells while the model answers, and how it ends. The
 // work blocks, so it has a thread of its own; it never touches the conversation's state.
 
+#include "app/session/player_state.h"
 #include "core/base/channel.h"
 #include "core/chat/prompt.h"
 #include "core/chat/session.h"
 #include "core/chat/tools/loop.h"
 #include "core/ffmpeg/catalog/slot.h"
-#include "core/player/opened_video.h"
 #include "core/providers/catalog.h"
 #include "core/secrets.h"
 
@@ -22,10 +22,6 @@
 #include <vector>
 
 namespace AiSelkwin::session {
-
-namespace core = aiselkwin_core;
-
-using Film = std::shared_ptr<core::player::OpenedVideo const>; // null: none
 
 // Whom the settings let the user talk to.
 struct ProviderChoice {
