@@ -62,6 +62,26 @@ TEST_F(Thumbs, AnswerWithPictureAndDetailsAndKeepBoth) {
     EXPECT_EQ(details_summary({}), "");
 }
 
+TEST_F(Thumbs, AreMadeOfPhotosCoversAndSingleFrames) {
+    std::vector<std::string> const one_frame{"-i", aiselkwin_tests::small_film().native(), "-frames:v", "1"};
+    auto const photo = aiselkwin_tests::media("photo.jpg", one_frame);
+    std::vector<std::string> const with_cover{"-i",
+                                              aiselkwin_tests::small_sound().native(),
+                                              "-i",
+                                              photo.native(),
+                                              "-map",
+                                              "0",
+                                              "-map",
+                                              "1",
+                                              "-disposition:v",
+                                              "attached_pic"};
+    auto browser = service(installed);
+    for (auto const& file :
+         {photo, aiselkwin_tests::media("one.mp4", one_frame), aiselkwin_tests::media("one.gif", one_frame),
+          aiselkwin_tests::media("song.mp3", with_cover)})
+        EXPECT_TRUE(ask(browser, file).picture) << file;
+}
+
 TEST_F(Thumbs, TryAFileAgainOnlyWithAnotherFfmpeg) {
     auto const text = folder.file("film.mp4", "no film");
     auto const ffprobe = folder.program("ffprobe", "echo >>\"$0.runs\"; exit 1");
