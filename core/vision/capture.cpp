@@ -4,6 +4,7 @@
 #include "core/base/result.h"
 #include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/run/hardening.h"
+#include "core/media/square_pixels.h"
 #include "core/read_output.h"
 
 #include <algorithm>
@@ -36,18 +37,17 @@ constexpr Duration lead_in_unindexed_files = seconds(3);
 
 // Adds the input and gives the filters that leave of it the one frame that is on the screen at the position:
 // the last that begins at or before it, also beyond the film's end. Its pixels are made square.
-std::string append_input(Arguments& arguments, std::filesystem::path const& media, Duration position) {
+std::string append_input(Arguments& arguments, std::filesystem::path const& film, Duration position) {
     auto const lead =
-        ffmpeg::run::wants_usable_map(media) ? std::min(position, lead_in_unindexed_files) : Duration();
+        ffmpeg::run::wants_usable_map(film) ? std::min(position, lead_in_unindexed_files) : Duration();
     auto const start = position - lead;
     Arguments seek;
     // Without "accurate" seeking the frames before the position come too. A still picture bears no seek at all.
     if (!start.is_zero()) seek = {"-noaccurate_seek", "-ss", numbers::fixed(start.seconds(), 3)};
-    for (auto& argument : ffmpeg::confined_input(media, seek))
+    for (auto& argument : ffmpeg::confined_input(film, seek))
         arguments.push_back(std::move(argument));
-    return fmt::format("tpad=stop=-1:stop_mode=clone,fps=1000:start_time={},trim=end_frame=1,"
-                       "scale=iw*sar:ih,setsar=1",
-                       numbers::fixed(lead.seconds(), 3));
+    return fmt::format("tpad=stop=-1:stop_mode=clone,fps=1000:start_time={},trim=end_frame=1,{}",
+                       numbers::fixed(lead.seconds(), 3), media::square_pixels);
 }
 
 void append_output(Arguments& arguments, Encoding encoding) {

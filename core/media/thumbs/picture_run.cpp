@@ -3,6 +3,7 @@
 #include "core/base/result.h"
 #include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/run/job.h"
+#include "core/media/square_pixels.h"
 #include "core/media/thumbs/cache.h"
 #include "core/platform/files.h"
 
@@ -39,11 +40,10 @@ std::optional<process::SystemError> reason_beside_the_film(fs::path const& film,
 }
 
 std::vector<std::string> build_command(PictureRun const& run, fs::path const& output) {
-    constexpr std::string_view square_pixels = "scale=iw*sar:ih,setsar=1,";
     auto arguments = ffmpeg::confined_input(run.video, run.input_options);
     arguments.insert(arguments.begin(), {"-hide_banner", "-nostdin", "-y"});
     arguments.insert(arguments.end(), {"-frames:v", "1", "-vf",
-                                       fmt::format("{}{}{}", square_pixels, run.filter, plain_colours),
+                                       fmt::format("{},{}{}", square_pixels, run.filter, plain_colours),
                                        "-c:v", "png", "-f", "image2", "-update", "1", output.native()});
     return arguments;
 }
