@@ -83,8 +83,12 @@ void Context::State::read_input() {
     hits.clear();
     wheel.clear();
     dismissed.clear();
-    for (auto const& [id, hit] : remote)
-        hits[id] = hit;
+    for (auto& [id, hit] : remote) {
+        std::vector<TextWish> wishes = std::move(hits[id].text_wishes);
+        std::move(hit.text_wishes.begin(), hit.text_wishes.end(), std::back_inserter(wishes));
+        hits[id] = std::move(hit);
+        hits[id].text_wishes = std::move(wishes);
+    }
     remote.clear();
     for (Event& event : incoming) {
         read_pointer(event);
