@@ -163,6 +163,7 @@ private:
     void read_pointer(Event const& event);
     void press(PointerPressed const& press);
     void count_press(PointerPressed const& press);
+    bool near_last_press(Point at) const;
     void focus_by_press(Control const* pressed);
     void release(PointerReleased const& release);
     void scroll(Scrolled const& scrolled);

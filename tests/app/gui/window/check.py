@@ -143,6 +143,7 @@ def check(sample):
     use("mousemove", "30", "37", "mousedown", "1", "mousemove", "370", "37", "mouseup", "1", "type", "x")
     says.wait_for("^Name x$")
     use("type", " cd")
+    says.wait_for("^Name x cd$")
     use("mousemove", "29", "37", "click", "--repeat", "2", "--delay", "50", "1", "type", "y")
     says.wait_for("^Name y cd$")
 
