@@ -55,6 +55,8 @@ QAccessible::Role role_of(Role role) {
         return QAccessible::MenuItem;
     case Role::Dialog:
         return QAccessible::Dialog;
+    case Role::Area:
+        return QAccessible::Pane;
     }
     return QAccessible::NoRole;
 }

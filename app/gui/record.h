@@ -35,6 +35,7 @@ enum class Role : std::uint8_t {
     Menu,
     MenuItem,
     Dialog,
+    Area, // scrolled content
 };
 
 // What a control reacts to. One that senses nothing still knows whether the pointer is over it.

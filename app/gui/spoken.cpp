@@ -15,6 +15,7 @@ bool speaks_for(Control const& control, PaintedText const& text) {
     switch (control.access.role) {
     case Role::None:
     case Role::Dialog:
+    case Role::Area:
     case Role::List:
     case Role::Menu:
     case Role::RadioGroup:
@@ -31,7 +32,8 @@ bool speaks_for(Control const& control, PaintedText const& text) {
 }
 
 bool holds_others(Role role) {
-    return role == Role::Dialog || role == Role::List || role == Role::Menu || role == Role::Row;
+    return role == Role::Dialog || role == Role::Area || role == Role::List || role == Role::Menu ||
+           role == Role::Row;
 }
 
 bool is_shadow_of(PaintedText const& text, PaintedText const& other) {
