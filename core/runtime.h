@@ -1,20 +1,30 @@
 #pragma once
 
 // How the window starts work that takes a while and may be stopped: a download, a request, a long job of the
-// settings pages. Each task has a thread of its own, so it may block; its one result comes back through a
-// channel that the window polls once per frame.
+// settings pages. Each task has a thread of its own, so it may block. An owner keeps its tasks in a `Tasks`,
+// which calls back on the window's thread:
 //
-//   auto task = runtime::spawn_cancellable("update-check", wake, [](CancelToken const& token) { ... });
-//   auto const answer = task->result.try_receive(); // Nothing::Closed: cancelled, or ended by an exception
+//   tasks.start("slk-update", [](CancelToken const& token) { return look_for_update(token); },
+//               [this](std::optional<Update> update) { ... }); // none: it was cancelled, or died
+//   tasks.take_in();                                            // once a frame
+//
+// `spawn_cancellable` is the single task underneath, for a thread that has no frames.
 
 #include "core/base/cancel.h"
 #include "core/base/channel.h"
+#include "core/base/log.h"
 #include "core/base/thread.h"
 #include "core/base/wake.h"
 
+#include <chrono>
 #include <concepts>
 #include <expected>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 #include <variant>
@@ -57,5 +67,115 @@ spawn_cancellable(std::string thread_name, Wake wake, Work work) {
     if (!started) return std::unexpected(std::move(started).error());
     return CancellableTask<Result>{std::move(receiver), std::move(cancel)};
 }
+
+// The background work of one owner, by name. A new start under a name replaces the old work silently, and so
+// does the owner's end: the old work is cancelled and none of its callbacks comes any more.
+class Tasks {
+public:
+    explicit Tasks(Wake wake) : wake_(std::move(wake)) {}
+    Tasks(Tasks const&) = delete;
+    Tasks& operator=(Tasks const&) = delete;
+
+    // `work(token)`; `then(std::optional<Result>)` comes exactly once, with none when the work died, could not
+    // start or was stopped by `cancel`.
+    template <class Work, class Then> void start(std::string name, Work work, Then then) {
+        start<std::monostate>(
+            std::move(name),
+            [work = std::move(work)](CancelToken const& token, Sender<std::monostate> const&) mutable {
+                return work(token);
+            },
+            [](std::monostate) {}, std::move(then));
+    }
+
+    // `work(token, progress)` sends what `on_progress` is called with, always before `then`.
+    template <class Progress, class Work, class OnProgress, class Then>
+    void start(std::string name, Work work, OnProgress on_progress, Then then) {
+        auto [sender, receiver] = channel<Progress>(wake_);
+        auto body = [work = std::move(work), progress = std::move(sender)](CancelToken const& token) mutable {
+            return work(token, progress);
+        };
+        using Result = ResultOf<decltype(body)>;
+        auto task = spawn_cancellable(name, wake_, std::move(body));
+        if (!task) {
+            log::Logger{"aiselkwin_core::runtime"}.warn("{} not started ({})", name, task.error().detail);
+            task = CancellableTask<Result>{}; // closed: its owner hears of it as of any other end
+            wake_();
+        }
+        tasks_[std::move(name)] = std::make_shared<Running<Progress, Result, OnProgress, Then>>(
+            std::move(receiver), *std::move(task), std::move(on_progress), std::move(then));
+    }
+
+    void cancel(std::string_view name) {
+        if (auto const found = tasks_.find(name); found != tasks_.end()) found->second->cancel();
+    }
+    [[nodiscard]] bool running(std::string_view name) const { return tasks_.contains(name); }
+
+    // Once a frame. The callbacks may start and cancel tasks of this very owner.
+    void take_in() {
+        for (auto const& [name, task] : std::map(tasks_)) {
+            auto const current = [&] {
+                auto const found = tasks_.find(name);
+                return found != tasks_.end() && found->second == task;
+            };
+            bool const ended = task->ended(); // asked first: all progress was sent before the end
+            while (current() && task->report()) {
+            }
+            if (!ended || !current()) continue;
+            tasks_.erase(name);
+            task->finish();
+        }
+    }
+
+    // For the end of the run: waits for the tasks and calls back, as far as the time allows.
+    void finish_by(std::chrono::steady_clock::time_point deadline) {
+        for (auto const& [name, task] : std::map(tasks_))
+            task->wait_until(deadline);
+        take_in();
+    }
+
+private:
+    struct Task {
+        virtual ~Task() = default;
+        virtual void cancel() = 0;
+        virtual bool ended() = 0;
+        virtual bool report() = 0; // one piece of progress; false when there is none
+        virtual void finish() = 0;
+        virtual void wait_until(std::chrono::steady_clock::time_point deadline) = 0;
+    };
+
+    template <class Progress, class Result, class OnProgress, class Then> class Running : public Task {
+    public:
+        Running(Receiver<Progress> progress, CancellableTask<Result> task, OnProgress on_progress, Then then)
+            : progress_(std::move(progress)), task_(std::move(task)), on_progress_(std::move(on_progress)),
+              then_(std::move(then)) {}
+        ~Running() override { cancel(); }
+
+        void cancel() override { task_.cancel.request_stop(); }
+        bool ended() override {
+            if (answer_ || answer_.error() == Nothing::Closed) return true;
+            answer_ = task_.result.try_receive();
+            return answer_ || answer_.error() == Nothing::Closed;
+        }
+        bool report() override {
+            auto piece = progress_.try_receive();
+            if (piece) on_progress_(*std::move(piece));
+            return piece.has_value();
+        }
+        void finish() override { then_(answer_ ? std::optional<Result>(*std::move(answer_)) : std::nullopt); }
+        void wait_until(std::chrono::steady_clock::time_point deadline) override {
+            if (!ended()) answer_ = task_.result.receive_until(deadline);
+        }
+
+    private:
+        Receiver<Progress> progress_;
+        CancellableTask<Result> task_;
+        OnProgress on_progress_;
+        Then then_;
+        std::expected<Result, Nothing> answer_ = std::unexpected(Nothing::Yet);
+    };
+
+    Wake wake_;
+    std::map<std::string, std::shared_ptr<Task>, std::less<>> tasks_;
+};
 
 } // namespace aiselkwin_core::runtime

@@ -36,6 +36,8 @@ struct WindowState {
     std::optional<Size> screen;           // the one that the window is on
     std::vector<Rect> screens;            // all of them, in the desktop's order
     std::uint32_t largest_texture = 8192; // the longest side of a picture that can be shown, in pixels
+    std::chrono::milliseconds double_click_time{400};
+    float double_click_distance = 5;
 };
 
 // What views ask of the window. It is done after the frame; a test finds it in Frame::requests.
@@ -94,6 +96,7 @@ struct Frame {
     std::optional<Instant> next; // when to draw again though nothing happens
     Cursor cursor = Cursor::Arrow;
     std::optional<Rect> caret; // where text is being typed: an input method opens its window there
+    bool secret = false;       // what is typed there is not for the input method to show or to learn
     std::vector<WindowRequest> requests;
 };
 

@@ -20,13 +20,20 @@ inline constexpr int notice = 1'000'000;
 inline constexpr int tooltip = notice + 1;
 } // namespace layers
 
+// Assistive technology writes, or without a text selects, in an edit field. By bytes.
+struct TextWish {
+    std::size_t from;
+    std::size_t to;
+    std::optional<aiselkwin_core::SecretText> text{};
+};
+
 // What happened to one control in this frame.
 struct Hit {
     bool pressed = false;
+    int presses = 0; // one soon after the other on the same place, up to three
     bool released = false;
     bool clicked = false;
     bool double_clicked = false;
-    bool triple_clicked = false;
     bool by_keyboard = false;
     bool secondary_clicked = false;
     Point at;
@@ -34,6 +41,7 @@ struct Hit {
     Point dragged;
     Modifiers modifiers;
     std::optional<double> wanted_value;
+    std::vector<TextWish> text_wishes;
 };
 
 // A menu or dialog that the last frame showed.
@@ -41,7 +49,17 @@ struct OpenLayer {
     Id id;
     int layer;
     Rect rect;
-    Id owner; // a click on it is no click beside the menu
+    Id owner;    // a click on it is no click beside the menu
+    bool modal;  // a dialog
+    bool opened; // in this frame
+};
+
+// Who had the keyboard when a menu or dialog opened, and gets it back.
+struct CoveredFocus {
+    Id layer_id;
+    int layer;
+    bool modal;
+    Id focus;
 };
 
 struct ScrollArea {
@@ -99,14 +117,15 @@ struct Context::State {
     Id held_secondary;
     bool moved_far = false; // since the press: a drag, no click
     Point pressed_at;
-    Id last_clicked;
-    Instant last_click_at{};
-    int click_count = 0;
+    Id last_pressed;
+    Point last_press_at;
+    std::chrono::milliseconds last_press_time{};
+    int press_count = 0;
 
     // The keyboard's focus.
     Id focus;
     Id focus_seen; // who has been told
-    Id focus_before_dialog;
+    std::vector<CoveredFocus> covered_focus;
     bool focus_by_keyboard = false;
     int frames_without_focused = 0;
 
@@ -129,16 +148,19 @@ struct Context::State {
     int keyboard_layer() const; // of the topmost menu or dialog that the user saw, or the window itself
     void repaint_at(Instant when) { output.next = std::min(output.next.value_or(when), when); }
     void set_focus(Id id, bool by_keyboard);
+    void open_layer(Id id, int layer, Rect rect, Id owner, bool modal);
     std::vector<Id> controls_at(Point point) const;
 
     // The steps of a frame around the views.
     void read_input();
-    void move_focus();
+    void move_focus(); // by what the views left of Tab, the arrows and Escape
     void settle_focus();
 
 private:
     void read_pointer(Event const& event);
     void press(PointerPressed const& press);
+    void count_press(PointerPressed const& press);
+    void focus_by_press(Control const* pressed);
     void release(PointerReleased const& release);
     void scroll(Scrolled const& scrolled);
     int layer_at(Point point) const;

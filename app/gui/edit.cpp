@@ -1,9 +1,9 @@
 #include "app/gui/edit.h"
 
 #include "app/gui/context_state.h"
-#include "app/gui/editable_text.h"
-#include "core/base/result.h"
-#include "core/base/text.h"
+#include "app/gui/editor.h"
+
+#include <algorithm>
 
 namespace AiSelkwin::gui {
 
@@ -11,354 +11,203 @@ namespace {
 
 using aiselkwin_core::SecretText;
 
-constexpr std::string_view dot = "•";
+constexpr float caret_width = 2;
 
-struct Snapshot {
-    SecretText text;
-    std::size_t caret;
-};
+// How far a place lies beyond a stretch, to either side.
+float beyond(float place, float from, float to) {
+    return place < from ? place - from : std::max(0.f, place - to);
+}
 
-// One field's text and what the user is doing with it. It holds a copy of the text that is wiped, since the
-// field may be for a password.
-class Editor {
+class Field {
 public:
-    SecretText text;
-    std::size_t caret = 0;
-    std::size_t anchor = 0; // the selection lies between it and the caret
-    SecretText composing;   // shown at the caret, not yet part of the text
-    std::size_t composing_caret = 0;
-    Point scrolled;
-    EditableText shown;
-    float row_height = 1;
-    bool lines = false;
-    bool masked = false;
+    Field(Ui const& ui, Rect rect, EditOptions const& options, Editor& editor)
+        : ui_(ui), context_(ui.context()), state_(ui.context().state()), rect_(rect), options_(options),
+          editor_(editor), inside_(rect.without(options.margins)) {}
 
-    std::pair<std::size_t, std::size_t> selection() const { return std::minmax(caret, anchor); }
-    bool has_selection() const { return caret != anchor; }
-
-    void load(std::string_view given) {
-        text = SecretText(given);
-        caret = anchor = given.size();
-        undo_.clear();
-        redo_.clear();
-    }
-
-    void lay_out(Fonts& fonts, TextStyle const& style, float width) {
-        SecretText visible = text;
-        if (masked) {
-            visible.clear();
-            for (std::size_t i = aiselkwin_core::text::count_characters(text.view()); i > 0; i--)
-                visible.append(dot);
-        }
-        if (!composing.empty()) visible.replace(to_shown(caret), 0, composing.view());
-        row_height = row_metrics(style).height;
-        shown.lay_out(fonts, visible.view(), style, width);
-    }
-
-    void insert(std::string_view given, bool typed) {
-        SecretText const cleaned = clean(given);
-        remember(typed);
-        auto const [from, to] = selection();
-        text.replace(from, to - from, cleaned.view());
-        caret = anchor = from + cleaned.size();
-    }
-
-    void erase(std::size_t from, std::size_t to) {
-        if (from == to) return;
-        remember(false);
-        text.replace(from, to - from, {});
-        caret = anchor = from;
-    }
-
-    void move(std::size_t to, bool selecting) {
-        caret = to;
-        if (!selecting) anchor = to;
-        typing_ = false;
-    }
-
-    void undo() { swap_state(undo_, redo_); }
-    void redo() { swap_state(redo_, undo_); }
-
-    bool press(KeyPressed const& key);
-    bool clipboard(Event const& event, Context& context);
-
-    // A masked text shows one dot for each character.
-    std::size_t to_shown(std::size_t byte) const {
-        if (!masked) return byte;
-        return aiselkwin_core::text::count_characters(text.view().substr(0, byte)) * dot.size();
-    }
-    std::size_t to_text(std::size_t byte) const {
-        if (!masked) return byte;
-        return aiselkwin_core::text::first_characters(text.view(), byte / dot.size()).size();
+    Response run(Salt salt) {
+        editor_.page =
+            std::max(1, static_cast<int>(inside_.height() / row_metrics(options_.style).height) - 1);
+        lay_out();
+        response_ = ui_.sense(rect_, salt, Senses::Clicks | Senses::Drags | Senses::Focus | Senses::Arrows,
+                              {Role::Edit, options_.name});
+        control_ = state_.record.controls.size() - 1;
+        SecretText const before = editor_.text();
+        // The pointer comes first: whoever selects a word and types within one frame wants it replaced.
+        read_hits();
+        if (response_.focused)
+            read_keyboard();
+        else if (!editor_.composing().empty())
+            editor_.stop_composing();
+        lay_out();
+        response_.changed = editor_.text() != before;
+        if (response_.changed) context_.repaint();
+        scroll();
+        paint();
+        report();
+        return response_;
     }
 
 private:
-    static constexpr std::size_t most_steps = 200;
-
-    // A single line has no line feeds.
-    SecretText clean(std::string_view given) const {
-        SecretText cleaned(given);
-        for (std::size_t i = cleaned.size(); i-- > 0;) {
-            char const c = cleaned.view()[i];
-            if (c == '\r') cleaned.replace(i, 1, {});
-            if (c == '\n' && !lines) cleaned.replace(i, 1, " ");
-        }
-        return cleaned;
+    void lay_out() {
+        float const width =
+            options_.lines ? std::max(inside_.width(), 1.f) : std::numeric_limits<float>::infinity();
+        editor_.lay_out(state_.fonts, options_.style, width);
     }
-    void remember(bool typed) {
-        if (!(typed && typing_)) {
-            undo_.push_back({text, caret});
-            if (undo_.size() > most_steps) undo_.erase(undo_.begin());
-        }
-        redo_.clear();
-        typing_ = typed;
-    }
-    void swap_state(std::vector<Snapshot>& from, std::vector<Snapshot>& to) {
-        if (from.empty()) return;
-        to.push_back({std::move(text), caret});
-        text = std::move(from.back().text);
-        caret = anchor = from.back().caret;
-        from.pop_back();
-        typing_ = false;
-    }
-    std::size_t neighbour(bool forwards, bool word) const {
-        Step const step = word ? Step::Word : Step::Character;
-        if (masked && word) return forwards ? text.size() : 0; // where its words lie is nobody's business
-        std::size_t const at = to_shown(caret);
-        return to_text(forwards ? shown.after(at, step) : shown.before(at, step));
-    }
-    void move_by_row(int rows, bool selecting);
-
-    std::vector<Snapshot> undo_, redo_;
-    bool typing_ = false;           // further characters belong to the same step
-    std::optional<float> wanted_x_; // kept while moving through shorter rows
-};
-
-void Editor::move_by_row(int rows, bool selecting) {
-    Point const place = shown.place(to_shown(caret));
-    float const x = wanted_x_.value_or(place.x);
-    float const y = place.y + static_cast<float>(rows) * row_height;
-    if (y < 0)
-        move(0, selecting);
-    else if (y >= static_cast<float>(shown.rows()) * row_height)
-        move(text.size(), selecting);
-    else
-        move(to_text(shown.byte_at({x, y})), selecting);
-    wanted_x_ = x;
-}
-
-// Whether the key meant something here; others may still want the rest.
-bool Editor::press(KeyPressed const& key) {
-    bool const word = key.modifiers.ctrl;
-    bool const selecting = key.modifiers.shift;
-    auto const [from, to] = selection();
-    if (key.key != Key::Up && key.key != Key::Down) wanted_x_.reset();
-    switch (key.key) {
-    case Key::Left:
-        move(has_selection() && !selecting ? from : neighbour(false, word), selecting);
-        return true;
-    case Key::Right:
-        move(has_selection() && !selecting ? to : neighbour(true, word), selecting);
-        return true;
-    case Key::Up:
-    case Key::Down:
-        if (!lines) return false;
-        move_by_row(key.key == Key::Up ? -1 : 1, selecting);
-        return true;
-    case Key::Home:
-        move(key.modifiers.ctrl ? 0 : to_text(shown.row_around(to_shown(caret)).first), selecting);
-        return true;
-    case Key::End:
-        move(key.modifiers.ctrl ? text.size() : to_text(shown.row_around(to_shown(caret)).second), selecting);
-        return true;
-    case Key::Backspace:
-        has_selection() ? erase(from, to) : erase(neighbour(false, word), caret);
-        return true;
-    case Key::Del:
-        has_selection() ? erase(from, to) : erase(caret, neighbour(true, word));
-        return true;
-    case Key::Enter:
-        if (!lines) return false;
-        insert("\n", false);
-        return true;
-    default:
-        break;
-    }
-    if (!key.modifiers.ctrl || key.modifiers.alt) return false;
-    switch (key.key) {
-    case Key::A:
-        anchor = 0;
-        caret = text.size();
-        return true;
-    case Key::Z:
-        selecting ? redo() : undo();
-        return true;
-    case Key::Y:
-        redo();
-        return true;
-    default:
-        return false;
-    }
-}
-
-bool Editor::clipboard(Event const& event, Context& context) {
-    auto const [from, to] = selection();
-    bool const copies = has_selection() && !masked;
-    return aiselkwin_core::match(
-        event,
-        [&](Copy) {
-            if (copies) context.copy(std::string(text.view().substr(from, to - from)));
-            return true;
-        },
-        [&, from = from, to = to](Cut) {
-            if (!copies) return true;
-            context.copy(std::string(text.view().substr(from, to - from)));
-            erase(from, to);
-            return true;
-        },
-        [&](Paste const& paste) {
-            insert(paste.text.view(), false);
-            return true;
-        },
-        [](auto const&) { return false; });
-}
-
-void read_keyboard(Editor& editor, Ui const& ui, auto const& lay_out) {
-    ui.take_events([&](Event const& event) {
-        bool taken = false;
-        if (auto const* typed = std::get_if<Typed>(&event)) {
-            editor.composing.clear();
-            editor.insert(typed->text.view(), true);
-            taken = true;
-        } else if (auto const* composing = std::get_if<Composing>(&event)) {
-            if (editor.has_selection()) editor.erase(editor.selection().first, editor.selection().second);
-            editor.composing = composing->text;
-            editor.composing_caret = composing->cursor;
-            taken = true;
-        } else if (auto const* key = std::get_if<KeyPressed>(&event)) {
-            taken = editor.press(*key);
-        } else {
-            taken = editor.clipboard(event, ui.context());
-        }
-        if (taken) lay_out();
-        return taken;
-    });
-}
-
-void read_pointer(Editor& editor, Response const& response, Hit const* hit, Point origin) {
-    auto const byte_at = [&](Point place) { return editor.to_text(editor.shown.byte_at(place - origin)); };
-    if (hit && hit->pressed) editor.move(byte_at(hit->pressed_at), hit->modifiers.shift);
-    if (response.dragged != Point{}) editor.move(byte_at(response.at), true);
-    if (!hit || editor.masked) return;
-    if (hit->double_clicked) std::tie(editor.anchor, editor.caret) = editor.shown.word_around(editor.caret);
-    if (hit->triple_clicked) std::tie(editor.anchor, editor.caret) = editor.shown.row_around(editor.caret);
-}
-
-Response edit_text(Ui const& ui, Rect rect, Salt salt, Editor& editor, EditOptions const& options) {
-    Context& context = ui.context();
-    Context::State& state = context.state();
-    Visuals const& visuals = context.visuals();
-    Rect const inside = rect.without(options.margins);
-    auto const lay_out = [&] {
-        editor.lay_out(state.fonts, options.style,
-                       options.lines ? std::max(inside.width(), 1.f)
-                                     : std::numeric_limits<float>::infinity());
-    };
-    lay_out();
-    float const row = editor.row_height;
-
-    Response response = ui.sense(rect, salt, Senses::Clicks | Senses::Drags | Senses::Focus | Senses::Arrows,
-                                 {Role::Edit, options.name});
-    std::size_t const control = state.record.controls.size() - 1;
-    SecretText const before = editor.text;
+    float content_height() const { return static_cast<float>(editor_.shown().rows()) * editor_.row_height(); }
     // A single line stands in the middle of its field.
-    float const drop = options.lines ? 0 : std::round((inside.height() - row) / 2);
-    auto const origin = [&] { return inside.corner() - editor.scrolled + Point{0, drop}; };
-    auto const hit = state.hits.find(response.id);
-    // The pointer comes first: whoever selects a word and types within one frame wants it replaced.
-    read_pointer(editor, response, hit == state.hits.end() ? nullptr : &hit->second, origin());
-    if (response.focused) {
-        read_keyboard(editor, ui, lay_out);
-    } else if (!editor.composing.empty()) {
-        editor.composing.clear();
-        lay_out();
+    Point origin() const {
+        float const drop = options_.lines ? 0 : std::round((inside_.height() - editor_.row_height()) / 2);
+        return inside_.corner() - editor_.scrolled + Point{0, drop};
     }
-    response.changed = editor.text != before;
-    if (response.changed) context.repaint();
 
-    std::size_t const shown_caret =
-        editor.to_shown(editor.caret) + (editor.composing.empty() ? 0 : editor.composing_caret);
-    Point const caret = editor.shown.place(shown_caret);
-    float const content = static_cast<float>(editor.shown.rows()) * row;
-    float const room = options.lines ? std::max(0.f, content - inside.height()) : 0;
-    if (room > 0)
-        state.scroll_areas.push_back({response.id, state.record.controls[control].layer, rect, room});
-    if (auto const wheel = state.wheel.find(response.id); wheel != state.wheel.end())
-        editor.scrolled.y += wheel->second;
-    else if (response.focused && (response.changed || !state.input.events.empty() || response.gained_focus)) {
-        auto const follow = [](float scrolled, float first, float last) {
-            return std::min(std::max(scrolled, last),
-                            first); // the caret's beginning matters more than its end
-        };
-        editor.scrolled.y = follow(editor.scrolled.y, caret.y, caret.y + row - inside.height());
-        editor.scrolled.x = follow(editor.scrolled.x, caret.x, caret.x + 2 - inside.width());
+    void read_hits() {
+        auto const found = state_.hits.find(response_.id);
+        if (found == state_.hits.end() || !response_.enabled) {
+            if (response_.held) scroll_with_drag();
+            return;
+        }
+        Hit const& hit = found->second;
+        if (hit.pressed) {
+            editor_.press_at(hit.pressed_at - origin(), hit.presses, hit.modifiers.shift);
+            dragged() = false;
+        }
+        if (hit.dragged != Point{}) {
+            dragged() = true;
+            editor_.drag_to(response_.at - origin());
+        }
+        if (response_.held) scroll_with_drag();
+        for (TextWish const& wish : hit.text_wishes) {
+            std::size_t const size = editor_.text().size();
+            Editor::Part const part = std::minmax(std::min(wish.from, size), std::min(wish.to, size));
+            if (wish.text)
+                editor_.replace(part, wish.text->view());
+            else
+                editor_.select(std::min(wish.from, size), std::min(wish.to, size));
+        }
     }
-    editor.scrolled.y = std::clamp(editor.scrolled.y, 0.f, room);
-    editor.scrolled.x = options.lines ? 0 : std::max(0.f, editor.scrolled.x);
-    state.scrolls[response.id].target = editor.scrolled.y;
+    bool& dragged() { return context_.memory<bool>(response_.id); }
 
-    Painter const painter =
-        ui.painter().clipped({inside.left - 1, inside.top, inside.right + 2, inside.bottom});
-    auto const mark = [&](std::size_t from, std::size_t to, float top, float bottom, Colour colour) {
-        for (Rect const& r : editor.shown.marks(from, to))
-            painter.fill(Rect{r.left, r.top + top, r.right, r.top + bottom}.moved(origin()), 0, colour);
-    };
-    Colour const ink = options.ink.value_or(visuals.ink);
-    if (auto const [from, to] = editor.selection(); from != to)
-        mark(editor.to_shown(from), editor.to_shown(to), 0, row, visuals.selection);
-    painter.glyphs(origin(), editor.shown.glyphs(), row, ink);
-    if (std::size_t const from = editor.to_shown(editor.caret); !editor.composing.empty())
-        mark(from, from + editor.composing.size(), row - 2, row - 1, ink);
-    if (response.focused) {
-        Rect const bar = Rect::at(origin() + caret, {2, row});
-        painter.fill(bar, 0, visuals.caret);
-        state.output.caret = bar;
+    // While a drag rests beyond the edge the text goes on, the faster the further out.
+    void scroll_with_drag() {
+        constexpr float speed = 8; // lengths of the way beyond the edge in a second
+        Point const out{beyond(response_.at.x, inside_.left, inside_.right),
+                        options_.lines ? beyond(response_.at.y, inside_.top, inside_.bottom) : 0};
+        if (!dragged() || out == Point{}) return;
+        float const frame = 1 / 60.f;
+        editor_.scrolled = editor_.scrolled + out * (speed * frame);
+        clamp_scroll();
+        editor_.drag_to(response_.at - out - origin());
+        context_.repaint_after(Seconds(frame));
     }
-    if (response.hovered) context.set_cursor(Cursor::Text);
-    if (float const dragged = scroll_bar(ui, {inside.left, inside.top, rect.right, inside.bottom},
-                                         response.id, editor.scrolled.y, content);
-        dragged != 0) {
-        editor.scrolled.y = std::clamp(editor.scrolled.y + dragged, 0.f, room);
-        context.repaint();
+
+    void read_keyboard() {
+        ui_.take_events([&](Event const& event) {
+            bool const taken = editor_.take(event, context_);
+            if (taken) lay_out();
+            return taken;
+        });
     }
-    if (!editor.masked) {
-        Control& shown = state.record.controls[control];
-        shown.access.value = editor.text.view();
-        shown.caret = editor.caret;
-        shown.anchor = editor.anchor;
-        std::string visible(editor.text.view());
-        visible.insert(editor.caret, editor.composing.view());
+
+    float room() const { return options_.lines ? std::max(0.f, content_height() - inside_.height()) : 0; }
+    void clamp_scroll() {
+        float const across =
+            options_.lines ? 0 : std::max(0.f, editor_.shown().width() + caret_width - inside_.width());
+        editor_.scrolled.x = std::clamp(editor_.scrolled.x, 0.f, across);
+        editor_.scrolled.y = std::clamp(editor_.scrolled.y, 0.f, room());
+    }
+    // The caret stays in view when it moves, and not when the wheel turned away from it.
+    void scroll() {
+        if (room() > 0)
+            state_.scroll_areas.push_back(
+                {response_.id, state_.record.controls[control_].layer, rect_, room()});
+        Point const caret = editor_.caret_place();
+        bool const moved = std::exchange(editor_.followed, caret) != caret || response_.gained_focus;
+        if (auto const wheel = state_.wheel.find(response_.id); wheel != state_.wheel.end()) {
+            editor_.scrolled.y += wheel->second;
+        } else if (response_.focused && moved) {
+            auto const follow = [](float scrolled, float first, float last) {
+                return std::min(std::max(scrolled, last),
+                                first); // the caret's beginning matters more than its end
+            };
+            editor_.scrolled.y =
+                follow(editor_.scrolled.y, caret.y, caret.y + editor_.row_height() - inside_.height());
+            editor_.scrolled.x = follow(editor_.scrolled.x, caret.x, caret.x + caret_width - inside_.width());
+        }
+        clamp_scroll();
+        state_.scrolls[response_.id].target = editor_.scrolled.y;
+    }
+
+    void paint() {
+        Visuals const& visuals = context_.visuals();
+        Colour const ink = options_.ink.value_or(visuals.ink);
+        float const row = editor_.row_height();
+        Painter const painter = text_painter();
+        for (Rect const& mark : editor_.selection_marks())
+            painter.fill(mark.moved(origin()), 0, visuals.selection);
+        painter.glyphs(origin(), editor_.shown().glyphs(), row, ink);
+        for (Rect const& mark : editor_.composing_marks())
+            painter.fill(Rect{mark.left, mark.bottom - 2, mark.right, mark.bottom - 1}.moved(origin()), 0,
+                         ink);
+        if (response_.focused) {
+            Rect const bar = Rect::at(origin() + editor_.caret_place(), {caret_width, row});
+            painter.fill(bar, 0, visuals.caret);
+            state_.output.caret = bar;
+            state_.output.secret = editor_.secret || editor_.masked;
+        }
+        if (response_.hovered) context_.set_cursor(Cursor::Text);
+        if (float const dragged = scroll_bar(ui_, {inside_.left, inside_.top, rect_.right, inside_.bottom},
+                                             response_.id, editor_.scrolled.y, content_height());
+            dragged != 0) {
+            editor_.scrolled.y = std::clamp(editor_.scrolled.y + dragged, 0.f, room());
+            context_.repaint();
+        }
+    }
+    Painter text_painter() const {
+        return ui_.painter().clipped({inside_.left - 1, inside_.top, inside_.right + 2, inside_.bottom});
+    }
+
+    void report() {
+        Control& shown = state_.record.controls[control_];
+        shown.secret = editor_.secret || editor_.masked;
+        if (shown.secret) return;
+        shown.access.value = editor_.text().view();
+        shown.caret = editor_.caret();
+        shown.anchor = editor_.anchor();
+        std::string visible(editor_.text().view());
+        visible.insert(editor_.caret(), editor_.composing().view());
         if (!visible.empty())
-            state.record.texts.push_back({std::move(visible), Rect::at(origin(), {inside.width(), content}),
-                                          painter.clip(), shown.layer});
+            state_.record.texts.push_back({std::move(visible),
+                                           Rect::at(origin(), {inside_.width(), content_height()}),
+                                           text_painter().clip(), shown.layer});
     }
-    return response;
-}
+
+    Ui const& ui_;
+    Context& context_;
+    Context::State& state_;
+    Rect rect_;
+    EditOptions const& options_;
+    Editor& editor_;
+    Rect inside_;
+    Response response_;
+    std::size_t control_ = 0; // in the record
+};
 
 template <class Text>
 Response edit_any(Ui const& ui, Rect rect, Salt salt, Text& text, EditOptions const& options) {
     auto& editor = ui.context().memory<std::shared_ptr<Editor>>(ui.id(salt));
     if (!editor) editor = std::make_shared<Editor>();
+    constexpr bool secret = std::is_same_v<Text, SecretText>;
     std::string_view given;
-    if constexpr (std::is_same_v<Text, SecretText>)
+    if constexpr (secret)
         given = text.view();
     else
         given = text;
-    if (editor->text.view() != given) editor->load(given);
+    if (editor->text().view() != given) editor->load(given);
     editor->lines = options.lines;
     editor->masked = options.masked;
-    Response const response = edit_text(ui, rect, salt, *editor, options);
-    if (response.changed) text = Text(editor->text.view());
+    editor->secret = secret;
+    Response const response = Field(ui, rect, options, *editor).run(salt);
+    if (response.changed) text = Text(editor->text().view());
     return response;
 }
 
@@ -370,6 +219,11 @@ Response edit(Ui const& ui, Rect rect, Salt salt, std::string& text, EditOptions
 
 Response edit(Ui const& ui, Rect rect, Salt salt, SecretText& text, EditOptions const& options) {
     return edit_any(ui, rect, salt, text, options);
+}
+
+int rows_in_edit(Context& context, float width, std::string_view text, EditOptions const& options) {
+    float const inside = width - options.margins.left - options.margins.right;
+    return std::max(1, context.layout(text, options.style, {.width = std::max(inside, 1.f)}).rows());
 }
 
 } // namespace AiSelkwin::gui

@@ -3,6 +3,9 @@
 // The one edit field: a line, or wrapped lines that scroll. Selection, words, undo, the clipboard and input
 // methods behave as everywhere on the desktop. It paints the text, the selection and the caret; the ground
 // and the hint are the caller's.
+//
+// A view may replace the text at any time, also while it is being written. What should not reach the field is
+// taken before it is drawn: Enter in a field whose lines are broken by Shift+Enter, or pasted pictures.
 
 #include "app/gui/ui.h"
 
@@ -18,8 +21,12 @@ struct EditOptions {
 };
 
 Response edit(Ui const& ui, Rect rect, Salt salt, std::string& text, EditOptions const& options);
-// For keys and passwords: whatever the field keeps is wiped.
+// For keys and passwords, masked or not: whatever the field keeps is wiped, and nobody else learns the text,
+// neither input methods nor the frame's record.
 Response edit(Ui const& ui, Rect rect, Salt salt, aiselkwin_core::SecretText& text,
               EditOptions const& options);
+
+// The rows that the text takes in a field of this width, for fields that grow with it.
+int rows_in_edit(Context& context, float width, std::string_view text, EditOptions const& options);
 
 } // namespace AiSelkwin::gui

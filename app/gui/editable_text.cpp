@@ -7,6 +7,15 @@
 
 namespace AiSelkwin::gui {
 
+namespace {
+
+void wipe(QString const& text) {
+    aiselkwin_core::wipe(const_cast<QChar*>(text.constData()),
+                         static_cast<std::size_t>(text.size()) * sizeof(QChar));
+}
+
+} // namespace
+
 struct EditableText::Parts {
     QString characters;
     std::vector<std::size_t> bytes; // where each UTF-16 unit begins in the UTF-8 text, and its end
@@ -25,8 +34,7 @@ struct EditableText::Parts {
     // The layout shares the characters, so both are gone at once.
     void forget() {
         layout.reset();
-        aiselkwin_core::wipe(const_cast<QChar*>(characters.constData()),
-                             static_cast<std::size_t>(characters.size()) * sizeof(QChar));
+        wipe(characters);
         characters = QString();
     }
 };
@@ -45,11 +53,11 @@ void EditableText::lay_out(Fonts& fonts, std::string_view text, TextStyle const&
     p.width = width;
     p.row_height = row_metrics(style).height;
 
-    p.characters = QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
-    p.bytes.clear();
+    QString given = QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+    std::vector<std::size_t> bytes;
     std::size_t byte = 0;
-    for (QChar const c : std::as_const(p.characters)) {
-        p.bytes.push_back(byte);
+    for (QChar const c : std::as_const(given)) {
+        bytes.push_back(byte);
         // The second half of a pair adds nothing: the first one counted all four bytes.
         byte += c.unicode() < 0x80    ? 1u
                 : c.unicode() < 0x800 ? 2u
@@ -57,7 +65,14 @@ void EditableText::lay_out(Fonts& fonts, std::string_view text, TextStyle const&
                 : c.isLowSurrogate()  ? 0u
                                       : 3u;
     }
-    p.bytes.push_back(byte);
+    bytes.push_back(byte);
+    std::vector<qsizetype> origins;
+    p.characters = composed(given, &origins);
+    if (p.characters.constData() != given.constData()) wipe(given);
+    given = QString(); // else writing to the characters would leave a copy behind
+    p.bytes.clear();
+    for (qsizetype const origin : origins)
+        p.bytes.push_back(bytes[static_cast<std::size_t>(origin)]);
     for (QChar& c : p.characters)
         if (c == QLatin1Char('\n')) c = QChar::LineSeparator;
 
@@ -70,6 +85,14 @@ void EditableText::lay_out(Fonts& fonts, std::string_view text, TextStyle const&
 
 int EditableText::rows() const {
     return std::max(1, parts_->layout->lineCount());
+}
+
+float EditableText::width() const {
+    float width = 0;
+    for (int i = 0; i < parts_->layout->lineCount(); i++)
+        width =
+            std::max(width, static_cast<float>(parts_->layout->lineAt(i).naturalTextWidth()) / layout_scale);
+    return width;
 }
 
 std::vector<Glyph> const& EditableText::glyphs() const {

@@ -20,6 +20,7 @@ public:
     void lay_out(Fonts& fonts, std::string_view text, TextStyle const& style, float width);
 
     [[nodiscard]] int rows() const;
+    [[nodiscard]] float width() const; // of the longest row
     [[nodiscard]] std::vector<Glyph> const& glyphs() const;
     [[nodiscard]] Point place(std::size_t byte) const; // the top of the caret
     [[nodiscard]] std::size_t byte_at(Point place) const;

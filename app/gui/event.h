@@ -4,11 +4,15 @@
 // that a press and its release count even when both fall between two frames.
 
 #include "app/gui/geometry.h"
+#include "app/gui/texture.h"
 #include "core/base/secret_text.h"
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <memory>
+#include <optional>
 #include <string_view>
 #include <variant>
 #include <vector>
@@ -19,7 +23,7 @@ namespace AiSelkwin::gui {
 // clang-format off
 enum class Key : std::uint8_t {
     Other,
-    Escape, Tab, Enter, Backspace, Insert, Del, Space,
+    Escape, Tab, Enter, Backspace, Insert, Del, Space, Menu,
     Left, Right, Up, Down, Home, End, PageUp, PageDown,
     Comma, Period, Question, Plus, Minus, Slash,
     Digit0, Digit1, Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8, Digit9,
@@ -45,6 +49,7 @@ struct PointerPressed {
     Point at;
     Button button = Button::Primary;
     Modifiers modifiers{};
+    std::optional<std::chrono::milliseconds> time{}; // by the desktop's clock, else that of the frame
 };
 struct PointerReleased {
     Point at;
@@ -84,6 +89,8 @@ struct Cut {};
 struct Paste {
     explicit Paste(std::string_view characters) : text(characters) {}
     aiselkwin_core::SecretText text;
+    std::vector<std::filesystem::path> files{}; // copied in a file manager; the text names them too
+    std::shared_ptr<Picture const> picture{};   // where there is no text
 };
 
 struct FilesHovering { // dragged over the window from elsewhere

@@ -45,7 +45,7 @@ TextLayout shape(std::string_view text, TextStyle const& style, Wrap wrap, Glyph
     auto shaped = std::make_shared<TextLayout::Shaped>();
     shaped->text = text;
 
-    QString characters = QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+    QString characters = composed(QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size())));
     characters.remove(QLatin1Char('\r'));
     characters.replace(QLatin1Char('\n'), QChar::LineSeparator);
     QFont const font = font_of(style);
@@ -90,6 +90,31 @@ QFont font_of(TextStyle const& style) {
     font.setHintingPreference(QFont::PreferNoHinting);
     if (style.spacing != 0) font.setLetterSpacing(QFont::AbsoluteSpacing, style.spacing * layout_scale);
     return font;
+}
+
+QString composed(QString const& text, std::vector<qsizetype>* origins) {
+    auto const joins = [](QChar c) { // accents, and the later parts of a Korean syllable
+        return c.isMark() || (c.unicode() >= 0x1160 && c.unicode() <= 0x11ff);
+    };
+    if (std::none_of(text.begin(), text.end(), joins)) {
+        for (qsizetype i = 0; origins && i <= text.size(); i++)
+            origins->push_back(i);
+        return text;
+    }
+    QString result;
+    for (qsizetype start = 0, end = 0; start < text.size(); start = end) {
+        end = std::min(start + (text[start].isHighSurrogate() ? 2 : 1), text.size());
+        while (end < text.size() && joins(text[end]))
+            end++;
+        QString part = text.mid(start, end - start);
+        if (end - start > 1) part = part.normalized(QString::NormalizationForm_C);
+        if (origins)
+            for (qsizetype i = 0; i < part.size(); i++)
+                origins->push_back(std::min(start + i, end - 1));
+        result += part;
+    }
+    if (origins) origins->push_back(text.size());
+    return result;
 }
 
 void break_rows(QTextLayout& text, TextStyle const& style, float width, int unbroken) {

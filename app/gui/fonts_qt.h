@@ -15,6 +15,11 @@ inline constexpr float layout_scale = 4;
 
 QFont font_of(TextStyle const& style);
 
+// A letter followed by an accent, as file names from macOS have it, becomes the one character of both where
+// there is one: our faces have no accents of their own, and one from another font misses its letter. `origins`
+// gets the place of each character in the given text, and its end.
+QString composed(QString const& text, std::vector<qsizetype>* origins = nullptr);
+
 // Breaks the text into rows of equal height, whichever fonts they need. `unbroken` is a row that keeps all
 // that is left, however wide.
 void break_rows(QTextLayout& text, TextStyle const& style, float width, int unbroken = -1);

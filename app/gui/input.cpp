@@ -8,19 +8,28 @@ namespace AiSelkwin::gui {
 namespace {
 
 constexpr float click_tolerance = 6; // points that a hand moves while it clicks
-constexpr auto double_click_time = std::chrono::milliseconds(400);
 
 bool is_text(Event const& event) {
     return std::holds_alternative<Typed>(event) || std::holds_alternative<Composing>(event) ||
            std::holds_alternative<Paste>(event) || std::holds_alternative<KeyPressed>(event);
 }
 
-// Events that may move the focus end a frame's share, so that text typed right after them, or right before,
-// reaches the field that the user meant even when the window was slow.
+// Keys that may send a text, open or close something, or lead the focus elsewhere.
+bool may_change_scene(Event const& event) {
+    auto const* key = std::get_if<KeyPressed>(&event);
+    if (!key || key->repeated) return false; // a held key must not queue up
+    bool const chord = key->modifiers.ctrl || key->modifiers.alt;
+    return key->key == Key::Tab || key->key == Key::Enter || key->key == Key::Escape ||
+           key->key == Key::Menu || key->key >= Key::F1 || (chord && key->key >= Key::Comma);
+}
+
+// Such keys get a frame of their own, so that what is typed right before or after them reaches the field or
+// the dialog that the user meant, even when the window was slow. Presses of the pointer wait for what was typed
+// before.
 std::size_t share_of_one_frame(std::vector<Event> const& events) {
     bool text_before = false;
     for (std::size_t i = 0; i < events.size(); i++) {
-        if (auto const* key = std::get_if<KeyPressed>(&events[i]); key && key->key == Key::Tab) return i + 1;
+        if (may_change_scene(events[i])) return text_before ? i : i + 1;
         if (text_before && std::holds_alternative<PointerPressed>(events[i])) return i;
         text_before = text_before || is_text(events[i]);
     }
@@ -121,16 +130,27 @@ void Context::State::press(PointerPressed const& pressed) {
     held = reacts ? control->id : Id{};
     moved_far = false;
     if (held) {
+        count_press(pressed);
         Hit& hit = hits[held];
         hit.pressed = true;
+        hit.presses = press_count;
         hit.pressed_at = pressed.at;
         hit.modifiers = pressed.modifiers;
     }
-    // Only edit fields take the focus from a click: the keys of the window would be lost to a button.
-    if (held && control->access.role == Role::Edit)
-        set_focus(held, false);
-    else if (!held || held != focus)
-        set_focus({}, false);
+    focus_by_press(held ? control : nullptr);
+}
+
+void Context::State::count_press(PointerPressed const& pressed) {
+    auto const time = pressed.time.value_or(
+        std::chrono::duration_cast<std::chrono::milliseconds>(input.now.time_since_epoch()));
+    Point const way = pressed.at - last_press_at;
+    float const distance = input.window.double_click_distance;
+    bool const again = last_pressed == held && std::abs(way.x) <= distance && std::abs(way.y) <= distance &&
+                       time >= last_press_time && time - last_press_time < input.window.double_click_time;
+    press_count = again ? press_count % 3 + 1 : 1;
+    last_pressed = held;
+    last_press_at = pressed.at;
+    last_press_time = time;
 }
 
 void Context::State::release(PointerReleased const& released) {
@@ -158,11 +178,7 @@ void Context::State::release(PointerReleased const& released) {
     Hit& hit = hits[id];
     hit.clicked = true;
     hit.modifiers = released.modifiers;
-    click_count = last_clicked == id && input.now - last_click_at < double_click_time ? click_count + 1 : 1;
-    hit.double_clicked = click_count == 2;
-    hit.triple_clicked = click_count == 3;
-    last_clicked = id;
-    last_click_at = input.now;
+    hit.double_clicked = press_count == 2;
 }
 
 // The innermost area that still has somewhere to go in that direction moves.
@@ -191,89 +207,6 @@ void Context::State::deliver(Event event) {
         [&](Scrolled const& e) { by_place(e.at); }, [&](FilesHovering const& e) { by_place(e.at); },
         [&](FilesDropped const& e) { by_place(e.at); }, [](auto const&) {});
     events[layer].push_back(std::move(event));
-}
-
-void Context::State::set_focus(Id id, bool by_keyboard) {
-    if (focus != id) repaint_at(input.now);
-    focus = id;
-    focus_by_keyboard = by_keyboard;
-    frames_without_focused = 0;
-}
-
-namespace {
-
-// The nearest control in the direction of an arrow, where sideways distance counts double.
-Control const* neighbour(std::vector<Control const*> const& controls, Control const& from, Key arrow) {
-    Control const* nearest = nullptr;
-    float shortest = 0;
-    for (Control const* control : controls) {
-        Point const way = control->rect.centre() - from.rect.centre();
-        float const along = arrow == Key::Left    ? -way.x
-                            : arrow == Key::Right ? way.x
-                            : arrow == Key::Up    ? -way.y
-                                                  : way.y;
-        float const aside = arrow == Key::Left || arrow == Key::Right ? way.y : way.x;
-        if (control->id == from.id || along <= 0 || std::abs(aside) > 2 * along) continue;
-        float const distance = along + 2 * std::abs(aside);
-        if (!nearest || distance < shortest) {
-            nearest = control;
-            shortest = distance;
-        }
-    }
-    return nearest;
-}
-
-} // namespace
-
-// After the views: what is left of Tab, the arrows and Escape moves the focus among the controls of the
-// topmost layer.
-void Context::State::move_focus() {
-    int layer = layers::window;
-    for (OpenLayer const& open : open_layers)
-        layer = std::max(layer, open.layer);
-    std::vector<Control const*> reachable;
-    for (Control const& control : record.controls)
-        if (control.layer == layer && control.enabled && has(control.senses, Senses::Focus))
-            reachable.push_back(&control);
-
-    for (Event const& event : events[keyboard_layer()]) {
-        auto const* key = std::get_if<KeyPressed>(&event);
-        if (!key || reachable.empty()) continue;
-        auto const current = std::find_if(reachable.begin(), reachable.end(),
-                                          [&](Control const* c) { return c->id == focus; });
-        bool const has_focus = current != reachable.end();
-        if (key->key == Key::Tab && !key->modifiers.ctrl) {
-            std::size_t const count = reachable.size();
-            std::size_t const at = static_cast<std::size_t>(current - reachable.begin());
-            std::size_t const next =
-                key->modifiers.shift ? (has_focus ? at + count - 1 : count - 1) : (has_focus ? at + 1 : 0);
-            set_focus(reachable[next % count]->id, true);
-        } else if (has_focus && key->key == Key::Escape && !has((*current)->senses, Senses::Escape)) {
-            set_focus({}, true);
-        } else if (has_focus && key->key >= Key::Left && key->key <= Key::Down &&
-                   key->modifiers == Modifiers{} && !has((*current)->senses, Senses::Arrows)) {
-            if (Control const* next = neighbour(reachable, **current, key->key)) set_focus(next->id, true);
-        }
-    }
-}
-
-// A dialog takes the focus away from what lies under it and gives it back when it closes. A control that is
-// no longer shown loses it; one frame of grace lets a view give the focus to what it will show next.
-void Context::State::settle_focus() {
-    Control const* const focused = focus ? record.find(focus) : nullptr;
-    int const before = keyboard_layer();
-    int now = layers::window;
-    for (OpenLayer const& open : open_layers)
-        now = std::max(now, open.layer);
-    if (focused && focused->layer < now && now >= layers::dialog) {
-        if (!focus_before_dialog) focus_before_dialog = focus;
-        set_focus({}, false);
-    } else if (now < layers::dialog && before >= layers::dialog && focus_before_dialog) {
-        Id const id = std::exchange(focus_before_dialog, {});
-        if (!focused && record.find(id)) set_focus(id, false);
-    } else if (focus && !focused && frames_without_focused++ > 0) {
-        set_focus({}, false);
-    }
 }
 
 } // namespace AiSelkwin::gui

@@ -37,11 +37,24 @@ private:
     float& height_;
 };
 
+void paint_menu_ground(Painter const& painter, Rect rect, Visuals const& visuals) {
+    constexpr float corner = 10;
+    painter.soft(rect.moved({0, 4}), corner, 16, black * 0.3f, rect);
+    painter.fill(rect, corner, visuals.ground);
+    painter.stroke(rect, corner, 1, visuals.line);
+}
+
+// Of the controls from that one on.
+void focus_first(Context::State& state, std::size_t from) {
+    for (Control const& control : std::span(state.record.controls).subspan(from))
+        if (control.enabled && has(control.senses, Senses::Focus)) return state.set_focus(control.id, true);
+}
+
 bool show_popup(Ui menu, int layer, Id owner, FunctionRef<void(Ui&)> content) {
     Context::State& state = menu.context().state();
-    state.open_layers.push_back({menu.id(), layer, menu.rect(), owner});
-    menu.sense(menu.rect(), "ground", Senses::Nothing, {});
-    content(menu);
+    state.open_layer(menu.id(), layer, menu.rect(), owner, false);
+    Ui inside = menu.part_of(menu.sense(menu.rect(), "ground", Senses::Clicks, {Role::Menu}));
+    content(inside);
     bool const escape = menu.take(Key::Escape) > 0;
     return escape || state.dismissed.contains(menu.id());
 }
@@ -55,26 +68,41 @@ bool Ui::popup(Salt salt, Rect place, Id owner, FunctionRef<void(Ui&)> content) 
 }
 
 void Ui::context_menu(Response const& owner, float width, FunctionRef<bool(Ui&)> content) const {
+    constexpr Insets margin = Insets::all(6);
     struct Menu {
         bool open = false;
         Point at;
     };
     Id const menu_id = Salt("context menu").in(owner.id);
+    Context::State& state = context_->state();
     Menu& menu = context_->memory<Menu>(menu_id);
     GrownArea area(*context_, menu_id);
-    if (owner.secondary_clicked) menu = {true, owner.at};
-    if (owner.clicked) menu.open = false;
+    bool const shown = std::any_of(state.last_open_layers.begin(), state.last_open_layers.end(),
+                                   [menu_id](OpenLayer const& open) { return open.id == menu_id; });
+    bool const by_key = owner.focused && take(Key::Menu) + take(Key::F10, {.shift = true}, Match::Exact) > 0;
+    if (by_key)
+        menu = {true, {owner.rect.left + 16, std::min(owner.rect.bottom, painter_.clip().bottom)}};
+    else if (owner.secondary_clicked)
+        menu = {true, owner.at};
+    else if (owner.clicked || !shown) // its owner may have been out of view for a while
+        menu.open = false;
     if (!menu.open) return;
 
     int const layer = layer_ + layers::popup;
-    Painter const painter(context_->state().canvas, layer, area.clip());
-    Rect const place = inside_window(Rect::at(menu.at, {width, area.height()}), context_->area());
+    Painter const painter(state.canvas, layer, area.clip());
+    Rect const place = inside_window(
+        Rect::at(menu.at, {width + margin.left + margin.right, area.height() + margin.top + margin.bottom}),
+        context_->area());
+    paint_menu_ground(painter, place, context_->visuals());
+    std::size_t const first = state.record.controls.size();
     bool chosen = false;
     bool const left = show_popup({*context_, menu_id, place, painter, layer}, layer, {}, [&](Ui& ui) {
-        chosen = content(ui);
-        area.measured(ui);
+        Ui inside = ui.child(place.without(margin), "items");
+        chosen = content(inside);
+        area.measured(inside);
     });
-    if (chosen || left) {
+    if (by_key) focus_first(state, first);
+    if (chosen || (left && !owner.secondary_clicked)) {
         menu.open = false;
         context_->repaint();
     }
@@ -85,7 +113,7 @@ bool Ui::modal(Salt salt, ModalOptions const& options, FunctionRef<void(Ui&)> co
     Id const dialog = id(salt);
     int const layer = layers::dialog * ++state.dialogs;
     Rect const window = context_->area();
-    state.open_layers.push_back({dialog, layer, window, {}});
+    state.open_layer(dialog, layer, window, {}, true);
 
     Ui const shade(*context_, dialog, window, Painter(state.canvas, layer, window), layer);
     shade.painter().fill(window.grown(1), 0, options.shade);
@@ -95,9 +123,11 @@ bool Ui::modal(Salt salt, ModalOptions const& options, FunctionRef<void(Ui&)> co
     float const top = options.top.value_or(std::max(window.centre().y - area.height() / 2, 0.f));
     Rect const box = Rect::at({window.centre().x - options.width / 2, top}, {options.width, area.height()});
     Ui ui(*context_, dialog, box, Painter(state.canvas, layer, area.clip()), layer);
-    ui.sense(box, "ground", Senses::Clicks | Senses::Drags, {Role::Dialog, options.title});
-    content(ui);
-    area.measured(ui);
+    Response const ground =
+        ui.sense(box, "ground", Senses::Clicks | Senses::Drags, {Role::Dialog, options.title});
+    Ui inside = ui.part_of(ground);
+    content(inside);
+    area.measured(inside);
     return beside.clicked;
 }
 

@@ -3,6 +3,7 @@
 #include <QClipboard>
 #include <QFile>
 #include <QGuiApplication>
+#include <QImage>
 #include <QInputMethodEvent>
 #include <QKeyEvent>
 #include <QMimeData>
@@ -52,6 +53,8 @@ Key key_of(int key) {
         return Key::Del;
     case Qt::Key_Space:
         return Key::Space;
+    case Qt::Key_Menu:
+        return Key::Menu;
     case Qt::Key_Left:
         return Key::Left;
     case Qt::Key_Right:
@@ -93,12 +96,34 @@ template <class Kind, class... More> Kind with_text(QString const& text, More...
     return event;
 }
 
+std::vector<std::filesystem::path> files_of(QMimeData const* data) {
+    std::vector<std::filesystem::path> files;
+    if (data)
+        for (QUrl const& url : data->urls())
+            if (url.isLocalFile()) files.emplace_back(QFile::encodeName(url.toLocalFile()).toStdString());
+    return files;
+}
+
+// Many programs offer a picture together with a text that stands for it, such as a table: then the text counts.
+Paste pasted() {
+    QClipboard const& clipboard = *QGuiApplication::clipboard();
+    auto paste = with_text<Paste>(clipboard.text());
+    paste.files = files_of(clipboard.mimeData());
+    if (!paste.text.empty()) return paste;
+    if (QImage const image = clipboard.image().convertToFormat(QImage::Format_RGBA8888); !image.isNull()) {
+        auto const* const bytes = image.constBits(); // rows of four-byte pixels have no gaps
+        paste.picture = std::make_shared<Picture const>(Picture{static_cast<std::uint32_t>(image.width()),
+                                                                static_cast<std::uint32_t>(image.height()),
+                                                                {bytes, bytes + image.sizeInBytes()}});
+    }
+    return paste;
+}
+
 void key_pressed(QKeyEvent& key, std::vector<Event>& events) {
     // Shift+Delete is a deletion here, not the Cut that some desktops make of it.
     if (key.matches(QKeySequence::Copy)) return void(events.push_back(Copy{}));
     if (key.matches(QKeySequence::Cut) && key.key() != Qt::Key_Delete) return void(events.push_back(Cut{}));
-    if (key.matches(QKeySequence::Paste))
-        return void(events.push_back(with_text<Paste>(QGuiApplication::clipboard()->text())));
+    if (key.matches(QKeySequence::Paste)) return void(events.push_back(pasted()));
 
     Modifiers modifiers = modifiers_of(key.modifiers());
     modifiers.shift = modifiers.shift || key.key() == Qt::Key_Backtab;
@@ -120,14 +145,6 @@ void composed(QInputMethodEvent& composed, std::vector<Event>& events) {
     events.push_back(with_text<Composing>(text, static_cast<std::size_t>(text.left(caret).toUtf8().size())));
 }
 
-std::vector<std::filesystem::path> files_of(QMimeData const* data) {
-    std::vector<std::filesystem::path> files;
-    if (data)
-        for (QUrl const& url : data->urls())
-            if (url.isLocalFile()) files.emplace_back(QFile::encodeName(url.toLocalFile()).toStdString());
-    return files;
-}
-
 // A wheel's notch moves by 60 points; touchpads tell their own distance where the desktop passes it on.
 Point scrolled_by(QWheelEvent const& wheel) {
     if (wheel.phase() != Qt::NoScrollPhase && !wheel.pixelDelta().isNull())
@@ -142,13 +159,15 @@ bool translate(QEvent& event, std::vector<Event>& events) {
     case QEvent::MouseMove:
         events.push_back(PointerMoved{point_of(static_cast<QMouseEvent&>(event).position())});
         return true;
-    case QEvent::MouseButtonPress:
-    case QEvent::MouseButtonDblClick: {
+    case QEvent::MouseButtonPress: {
         auto const& mouse = static_cast<QMouseEvent&>(event);
         events.push_back(PointerPressed{point_of(mouse.position()), button_of(mouse.button()),
-                                        modifiers_of(mouse.modifiers())});
+                                        modifiers_of(mouse.modifiers()),
+                                        std::chrono::milliseconds(mouse.timestamp())});
         return true;
     }
+    case QEvent::MouseButtonDblClick: // comes on top of its second press
+        return true;
     case QEvent::MouseButtonRelease: {
         auto const& mouse = static_cast<QMouseEvent&>(event);
         events.push_back(PointerReleased{point_of(mouse.position()), button_of(mouse.button()),

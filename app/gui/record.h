@@ -71,6 +71,8 @@ struct Access {
 
 struct Control {
     Id id;
+    Id parent; // the list, menu, bar of tabs or dialog that it belongs to
+    Id active; // where the keyboard stands in a list that has it
     Access access;
     Senses senses = Senses::Nothing;
     Rect rect;
@@ -78,6 +80,7 @@ struct Control {
     int layer = 0; // 0 is the window itself; menus, dialogs and notices lie above
     bool enabled = true;
     bool focused = false;
+    bool secret = false; // an edit field whose text nobody else learns
     std::size_t caret =
         0; // in an edit field's value, by bytes; what lies between it and the anchor is selected
     std::size_t anchor = 0;

@@ -19,6 +19,7 @@ Ui::Ui(Context& context, Id id, Rect rect, Painter painter, int layer)
 
 Ui Ui::child(Rect rect, Salt salt, Flow flow) const {
     Ui child(*context_, id(salt), rect, painter_, layer_);
+    child.whole_ = whole_;
     child.enabled_ = enabled_;
     child.flow_ = flow;
     return child;
@@ -33,6 +34,12 @@ Ui Ui::clipped(Rect to) const {
 Ui Ui::disabled(bool disabled) const {
     Ui ui = *this;
     ui.enabled_ = enabled_ && !disabled;
+    return ui;
+}
+
+Ui Ui::part_of(Response const& whole) const {
+    Ui ui = *this;
+    ui.whole_ = whole.id;
     return ui;
 }
 
@@ -139,8 +146,16 @@ Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
         }
     }
     if (!state.focus) state.focus_seen = {};
-    state.record.controls.push_back(
-        {response.id, std::move(access), senses, rect, painter_.clip(), layer_, enabled_, response.focused});
+    state.record.controls.push_back({.id = response.id,
+                                     .parent = whole_,
+                                     .active = {},
+                                     .access = std::move(access),
+                                     .senses = senses,
+                                     .rect = rect,
+                                     .clip = painter_.clip(),
+                                     .layer = layer_,
+                                     .enabled = enabled_,
+                                     .focused = response.focused});
     return response;
 }
 

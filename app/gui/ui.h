@@ -80,6 +80,8 @@ public:
                            Flow flow = Flow::Down) const; // it may paint outside of `rect`
     [[nodiscard]] Ui clipped(Rect to) const;
     [[nodiscard]] Ui disabled(bool disabled = true) const; // its controls are shown but take nothing
+    // Its controls belong to that one, as tabs to their bar, for those who do not see where they stand.
+    [[nodiscard]] Ui part_of(Response const& whole) const;
 
     // Placing one after the other.
     Rect place(Size size);
@@ -127,10 +129,13 @@ public:
     // A menu over everything but dialogs, shown for as long as it is called. True when the user wants to be
     // rid of it: Escape, or a click that is neither in it nor on its owner.
     [[nodiscard]] bool popup(Salt salt, Rect place, Id owner, FunctionRef<void(Ui&)> content) const;
-    // A menu at the pointer after a secondary click on `owner`. `content` tells whether something was chosen.
+    // A menu at the pointer after a secondary click on `owner`, or beside it after the Menu key or Shift+F10.
+    // It has a ground already. `content` tells whether something was chosen.
     void context_menu(Response const& owner, float width, FunctionRef<bool(Ui&)> content) const;
     // A question or a page that must be dealt with first. True when the shade beside it was clicked.
     bool modal(Salt salt, ModalOptions const& options, FunctionRef<void(Ui&)> content) const;
+    // When the dialog or menu around it opens, this control gets the keyboard.
+    void first_focus(Response const& control) const;
     // An area over everything, for notices. It takes no keys.
     [[nodiscard]] Ui overlay(Rect rect, Salt salt) const;
     void tooltip(Response const& over, std::string_view text) const; // also over disabled controls
@@ -142,6 +147,7 @@ private:
     Rect rect_;
     Painter painter_;
     int layer_;
+    Id whole_{}; // of which its controls are parts
     bool enabled_ = true;
     Flow flow_ = Flow::Down;
     float gap_ = 8;

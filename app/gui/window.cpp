@@ -86,6 +86,7 @@ struct Window::Parts : QWindow {
     }
     QAccessibleInterface* accessibleRoot() const override { return accessibility_.root(); }
 
+    bool take_input(QEvent& event);
     void request();
     void deadline_reached();
     void draw_frame();
@@ -93,7 +94,7 @@ struct Window::Parts : QWindow {
     WindowState state() const;
     std::string graphics_card() const { return renderer_ ? renderer_->graphics_card() : std::string(); }
     void carry_out(WindowRequest& request);
-    void follow_caret(std::optional<Rect> const& caret);
+    void follow_caret(std::optional<Rect> const& caret, bool secret);
     void plan_next(std::optional<Instant> next);
 
     struct Editor : QObject {
@@ -114,6 +115,7 @@ private:
     Editor editor_{*this};
     bool typing_ = false;
     std::optional<Rect> caret_;
+    bool secret_ = false;
     std::vector<Event> events_;
     QTimer deadline_;
     QOpenGLContext gl_;
@@ -195,12 +197,19 @@ bool Window::Parts::event(QEvent* event) {
     case QEvent::InputMethodQuery: {
         auto* const query = static_cast<QInputMethodQueryEvent*>(event);
         query->setValue(Qt::ImEnabled, caret_.has_value());
+        query->setValue(Qt::ImHints, static_cast<int>(secret_ ? Qt::ImhHiddenText | Qt::ImhSensitiveData |
+                                                                    Qt::ImhNoPredictiveText
+                                                              : Qt::ImhNone));
         if (caret_)
             query->setValue(Qt::ImCursorRectangle,
                             QRectF(caret_->left, caret_->top, caret_->width(), caret_->height()));
         query->accept();
         return true;
     }
+    case QEvent::MouseButtonPress: // ends what is being composed, at its own place
+        if (typing_) QGuiApplication::inputMethod()->commit();
+        take_input(*event);
+        return true;
     case QEvent::FocusIn:
     case QEvent::FocusOut:
     case QEvent::WindowStateChange:
@@ -208,13 +217,16 @@ bool Window::Parts::event(QEvent* event) {
         request();
         break;
     default:
-        if (translate(*event, events_)) {
-            event->accept();
-            request();
-            return true;
-        }
+        if (take_input(*event)) return true;
     }
     return QWindow::event(event);
+}
+
+bool Window::Parts::take_input(QEvent& event) {
+    if (!translate(event, events_)) return false;
+    event.accept();
+    request();
+    return true;
 }
 
 std::expected<void, NoGraphics> Window::Parts::start_graphics() {
@@ -243,6 +255,9 @@ WindowState Window::Parts::state() const {
     for (QScreen const* one : QGuiApplication::screens())
         state.screens.push_back(rect_of(one->geometry()));
     state.largest_texture = renderer_->largest_texture();
+    QStyleHints const& hints = *QGuiApplication::styleHints();
+    state.double_click_time = std::chrono::milliseconds(hints.mouseDoubleClickInterval());
+    state.double_click_distance = static_cast<float>(hints.mouseDoubleClickDistance());
     return state;
 }
 
@@ -272,7 +287,7 @@ void Window::Parts::draw_frame() {
     frames++;
 
     setCursor(shape_of(frame.cursor));
-    follow_caret(frame.caret);
+    follow_caret(frame.caret, frame.secret);
     accessibility_.announce();
     plan_next(frame.next);
     for (WindowRequest& request : frame.requests)
@@ -289,12 +304,13 @@ void Window::Parts::plan_next(std::optional<Instant> next) {
         deadline_.start(std::min(wait, std::chrono::milliseconds(std::chrono::hours(24))));
 }
 
-void Window::Parts::follow_caret(std::optional<Rect> const& caret) {
-    if (caret == caret_) return;
+void Window::Parts::follow_caret(std::optional<Rect> const& caret, bool secret) {
+    if (caret == caret_ && secret == secret_) return;
     bool const typing = caret.has_value();
     caret_ = caret;
+    secret_ = secret;
     if (std::exchange(typing_, typing) != typing) Q_EMIT focusObjectChanged(focusObject());
-    QGuiApplication::inputMethod()->update(Qt::ImEnabled | Qt::ImCursorRectangle);
+    QGuiApplication::inputMethod()->update(Qt::ImEnabled | Qt::ImCursorRectangle | Qt::ImHints);
 }
 
 void Window::Parts::carry_out(WindowRequest& request_) {

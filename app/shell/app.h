@@ -8,17 +8,18 @@
 #include "app/instance.h"
 #include "app/platform/audio.h"
 #include "app/platform/colour_scheme.h"
-#include "app/platform/dialogs.h"
 #include "app/script/script.h"
-#include "app/settings_bridge.h"
+#include "app/session/wish.h"
+#include "app/shell/dialogs.h"
 #include "app/shell/performance.h"
+#include "app/shell/settings_store.h"
 #include "app/shell/toast.h"
 #include "app/shell/window_place.h"
 #include "app/ui/main_window.h"
 #include "app/ui/player/player_view.h"
-#include "core/settings.h"
 
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -26,17 +27,17 @@ namespace AiSelkwin::shell {
 
 namespace core = aiselkwin_core;
 
-// The settings as the start found them.
-struct SettingsBundle {
-    core::settings::Settings settings;
-    std::optional<std::filesystem::path> file; // none: nothing is saved in this run
-    bool unusable_at_start = false;            // and could not be set aside either
+// What the application needs of the desktop and the disk; tests hand in their own.
+struct AppServices {
+    AskForFile ask_for_file = platform::dialogs::ask;
+    std::optional<std::filesystem::path> markers_folder = core::player::markers::markers_dir();
 };
 
 class App {
 public:
     App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Context& context,
-        core::Receiver<InstanceCommand> requests, std::chrono::steady_clock::time_point started);
+        core::Receiver<InstanceCommand> requests, std::chrono::steady_clock::time_point started,
+        AppServices services = {});
     ~App();
     App(App const&) = delete;
     App& operator=(App const&) = delete;
@@ -47,41 +48,43 @@ public:
     [[nodiscard]] script::Outcome const* script_outcome() const {
         return script_ ? &script_->outcome() : nullptr;
     }
+    [[nodiscard]] core::settings::Settings const& settings() const { return settings_.now(); }
+    [[nodiscard]] ui::PlayerView const& player() const { return player_; }
 
 private:
     using Path = std::filesystem::path;
 
     // The steps, in their order. Those without a condition run in every frame.
     void show_settings_notices();
-    void take_ffmpeg_folder();
-    void take_open_check();
     void open_from_command_line();
     void take_instance_requests();
-    void take_chosen_video();
     void restore_last_video();
-    void take_chosen_subtitle();
-    void renew_sound();
     void choose_theme();
     void show_page(gui::Ui& window);
-    void take_player_notices();
     void handle_dropped_files(gui::Ui& window);
-    void store_changes();
+    void serve_wishes();
+    void follow_film();
     void remember_last_video(bool at_exit);
-    void start_dialogs();
 
-    void check_file_to_open(Path const& path);
-    void open_checked_video(Path const& path, std::vector<ui::TransportCommand> commands = {});
+    void serve(session::Wish const& wish);
+    void open_video(ui::OpenRequest request);
     void refuse_non_video(Path const& path);
-    void save_settings();
+    void pick_video();
+    void pick_subtitle();
+    void pick_ffmpeg_folder();
+    void renew_sound();
+    void notify(std::string text);
 
     gui::Context& context_;
     core::Wake wake_;
-    core::settings::Settings settings_;
-    std::optional<settings_bridge::SettingsBridge> bridge_; // none: nothing is saved in this run
+    SettingsStore settings_;
     bool tell_unusable_settings_;
     std::optional<command_line::ThemeName> theme_;
     platform::ColourScheme desktop_;
+    Dialogs dialogs_;
 
+    session::Wishes wishes_; // of all views
+    std::shared_ptr<core::player::markers::MarkersStore> markers_;
     ui::PlayerView player_;
     ui::MainWindow main_window_;
     Toast toast_;
@@ -94,25 +97,9 @@ private:
     std::vector<Path> handed_over_;
     std::optional<core::settings::LastVideo> video_to_reopen_;
 
-    // Is the file there? Asked off the window's thread.
-    struct FileCheck {
-        Path path;
-        std::vector<ui::TransportCommand> commands;
-        core::Receiver<bool> answer;
-    };
-    FileCheck start_file_check(char const* thread, Path const& path,
-                               std::vector<ui::TransportCommand> commands);
-    static std::optional<bool> answer_of(FileCheck& check);
-    std::optional<FileCheck> open_check_;
-    std::optional<FileCheck> restore_check_;
-
-    using Dialog = std::optional<core::Receiver<platform::dialogs::Choice>>;
-    static std::optional<Path> chosen(Dialog& dialog); // drops the dialog once it has answered
-    Dialog video_dialog_, subtitle_dialog_, ffmpeg_dialog_;
-
-    std::optional<Path> folder_to_remember_; // of the video that is being opened
+    std::shared_ptr<core::player::OpenedVideo const> film_; // that the user works on
     bool remembers_video_;
-    std::optional<gui::Instant> last_video_stored_at_;
+    std::optional<std::chrono::steady_clock::time_point> last_video_stored_at_;
 
     std::optional<script::Script> script_;
     Performance performance_;

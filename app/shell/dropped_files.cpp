@@ -51,6 +51,7 @@ DropSort sort_dropped(std::vector<fs::path> const& paths, std::optional<fs::path
     DropSort sort;
     auto const first_video = std::ranges::find(paths, MediaKind::Video, kind_of_extension);
     auto const reference = first_video == paths.end() ? loaded : std::optional(*first_video);
+    bool const beside_a_film = reference && kind_of_extension(*reference) != MediaKind::Audio;
     for (auto const& path : paths) {
         auto const kind = kind_of_extension(path);
         if (!kind || kind == MediaKind::Image)
@@ -59,10 +60,10 @@ DropSort sort_dropped(std::vector<fs::path> const& paths, std::optional<fs::path
             sort.to_open = path;
         else if (kind == MediaKind::Video)
             ++sort.ignored_videos;
+        else if (kind == MediaKind::Audio && !beside_a_film && !sort.to_open)
+            sort.to_open = path; // also in the place of another sound
         else if (reference)
             (same_folder(path, *reference) ? sort.companions : sort.elsewhere).push_back(path);
-        else if (kind == MediaKind::Audio && !sort.to_open)
-            sort.to_open = path;
         else
             sort.needs_video.push_back(path);
     }

@@ -1,5 +1,6 @@
 #include "app/ui/main_window.h"
 
+#include "app/gui/keys.h"
 #include "app/ui/help.h"
 #include "app/ui/look/brand.h"
 #include "app/ui/look/relief.h"
@@ -62,7 +63,7 @@ void show_footer(gui::Ui const& window, gui::Rect row, FfmpegSetup::Presence con
 struct Shortcut {
     Key key;
     gui::Modifiers modifiers;
-    enum class Focus { Any, NotOnSlider, Nowhere } focus;
+    enum class Focus { Any, NotOnArrows, Nowhere } focus; // sliders and lists keep the arrows
     TransportCommand command;
 };
 
@@ -76,14 +77,14 @@ std::vector<Shortcut> const& transport_shortcuts() {
         {Key::Comma, {}, Any, transport::StepBack{}},
         {Key::Period, {}, Any, transport::StepForward{}},
         {Key::Space, {}, Nowhere, transport::Toggle{}},
-        {Key::Left, {.shift = true}, NotOnSlider, transport::SeekBack{seconds(1)}},
-        {Key::Right, {.shift = true}, NotOnSlider, transport::SeekForward{seconds(1)}},
-        {Key::Left, {.ctrl = true}, NotOnSlider, transport::SeekBack{seconds(10)}},
-        {Key::Right, {.ctrl = true}, NotOnSlider, transport::SeekForward{seconds(10)}},
+        {Key::Left, {.shift = true}, NotOnArrows, transport::SeekBack{seconds(1)}},
+        {Key::Right, {.shift = true}, NotOnArrows, transport::SeekForward{seconds(1)}},
+        {Key::Left, {.ctrl = true}, NotOnArrows, transport::SeekBack{seconds(10)}},
+        {Key::Right, {.ctrl = true}, NotOnArrows, transport::SeekForward{seconds(10)}},
         {Key::Left, {}, Nowhere, transport::SeekBack{seconds(5)}},
         {Key::Right, {}, Nowhere, transport::SeekForward{seconds(5)}},
-        {Key::Home, {}, NotOnSlider, transport::Start{}},
-        {Key::End, {}, NotOnSlider, transport::End{}},
+        {Key::Home, {}, NotOnArrows, transport::Start{}},
+        {Key::End, {}, NotOnArrows, transport::End{}},
     };
     return table;
 }
@@ -93,22 +94,43 @@ std::vector<Shortcut> const& transport_shortcuts() {
 void MainWindow::take_shortcuts(gui::Ui const& window, PlayerView& player) {
     gui::Context& context = window.context();
     if (context.typing()) return;
-    if (window.take(Key::M)) player.toggle_mute();
-    if (window.take(Key::F)) context.ask(gui::SetFullScreen{true});
-    if (window.take(Key::Question) + window.take(Key::F1)) help_open_ = true;
+    window.take<gui::KeyPressed>(
+        [&](gui::KeyPressed const& press) { return take_shortcut(context, press, player); });
+}
+
+// Whether the press meant something here.
+bool MainWindow::take_shortcut(gui::Context& context, gui::KeyPressed const& press, PlayerView& player) {
+    using gui::matches;
+    if (matches(press, Key::M)) {
+        player.toggle_mute();
+        return true;
+    }
+    if (matches(press, Key::F)) {
+        context.ask(gui::SetFullScreen{true});
+        return true;
+    }
+    if (matches(press, Key::Question) || matches(press, Key::F1)) return help_open_ = true;
     // Escape stays with whoever else wants it when there is nothing to leave or to clear.
-    if (context.window().full_screen) {
-        if (window.take(Key::Escape)) context.ask(gui::SetFullScreen{false});
-    } else if (player.has_markers() && window.take(Key::Escape)) {
-        player.route_command(transport::ClearMarkers{});
+    if (matches(press, Key::Escape)) {
+        bool const full_screen = context.window().full_screen;
+        if (full_screen)
+            context.ask(gui::SetFullScreen{false});
+        else if (player.has_markers())
+            player.route_command(transport::ClearMarkers{});
+        else
+            return false;
+        return true;
     }
     gui::Control const* const focused = context.focused_control();
-    bool const on_slider = focused && gui::has(focused->senses, gui::Senses::Drags);
+    bool const keeps_arrows = focused && gui::has(focused->senses, gui::Senses::Arrows);
     for (auto const& shortcut : transport_shortcuts()) {
-        if (shortcut.focus != Shortcut::Focus::Any && on_slider) continue;
+        if (!matches(press, shortcut.key, shortcut.modifiers)) continue;
+        if (shortcut.focus != Shortcut::Focus::Any && keeps_arrows) continue;
         if (shortcut.focus == Shortcut::Focus::Nowhere && focused) continue;
-        if (window.take(shortcut.key, shortcut.modifiers)) player.route_command(shortcut.command);
+        player.route_command(shortcut.command);
+        return true;
     }
+    return false;
 }
 
 void MainWindow::show_help(gui::Ui const& window) {

@@ -14,6 +14,7 @@ public:
 
 private:
     void take_shortcuts(gui::Ui const& window, PlayerView& player);
+    bool take_shortcut(gui::Context& context, gui::KeyPressed const& press, PlayerView& player);
     void show_help(gui::Ui const& window);
 
     bool help_open_ = false;

@@ -20,33 +20,69 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr std::string_view fence = "```";
+constexpr auto none = std::string_view::npos;
+
+// Only at the start of a line: in prose three backticks are just that.
+std::size_t opening_fence(std::string_view answer, std::size_t from) {
+    for (std::size_t found = answer.find(fence, from); found != none; found = answer.find(fence, found + 1)) {
+        std::size_t const before = answer.substr(0, found).find_last_not_of(" \t");
+        if (before == none || answer[before] == '\n') return found;
+    }
+    return none;
+}
+
+// What follows the label "json"; none for a block with another.
+std::optional<std::string_view> after_json_label(std::string_view block) {
+    constexpr std::string_view label = "json";
+    block.remove_prefix(std::min(block.find_first_not_of(" \t"), block.size()));
+    if (!text::equal_ignoring_ascii_case(block.substr(0, label.size()), label)) return std::nullopt;
+    block.remove_prefix(label.size());
+    if (block.empty() || !text::is_space(text::character_at(block, 0).value)) return std::nullopt;
+    return block;
+}
+
+// A fence inside a JSON string belongs to the string. No string goes past its line, so that a missing quote
+// hides no more than that.
+std::size_t end_of_json(std::string_view answer, std::size_t from) {
+    bool in_string = false;
+    for (std::size_t i = from; i < answer.size(); ++i) {
+        if (!in_string && answer.substr(i).starts_with(fence)) return i;
+        if (answer[i] == '"' || answer[i] == '\n')
+            in_string = answer[i] == '"' && !in_string;
+        else if (in_string && answer[i] == '\\')
+            ++i;
+    }
+    return none;
+}
+
+// A fence that ends its line. One on the opening line closes code within prose.
+std::size_t end_of_other_block(std::string_view answer, std::size_t from) {
+    std::size_t const first_line = answer.find('\n', from);
+    for (std::size_t found = answer.find(fence, from); found != none; found = answer.find(fence, found + 1)) {
+        std::size_t const after = answer.find_first_not_of(" \t\r", found + fence.size());
+        if (found < first_line || after == none || answer[after] == '\n') return found;
+    }
+    return none;
+}
+
 // A fenced block labelled json.
 struct Block {
     std::string_view body;
     std::size_t start, end; // with the fences
 };
 
-std::optional<std::string_view> json_body(std::string_view content) {
-    constexpr std::string_view label = "json";
-    content.remove_prefix(std::min(content.find_first_not_of(" \t"), content.size()));
-    if (!text::equal_ignoring_ascii_case(content.substr(0, label.size()), label)) return std::nullopt;
-    content.remove_prefix(label.size());
-    if (!content.empty() && !text::is_space(text::character_at(content, 0).value)) return std::nullopt;
-    return content;
-}
-
 std::vector<Block> json_blocks(std::string_view answer) {
-    constexpr std::string_view fence = "```";
-    constexpr auto none = std::string_view::npos;
     std::vector<Block> blocks;
-    for (std::size_t start = answer.find(fence); start != none;) {
+    std::size_t end = 0;
+    for (std::size_t start = opening_fence(answer, 0); start != none; start = opening_fence(answer, end)) {
         std::size_t const content = start + fence.size();
-        std::size_t const closing = answer.find(fence, content);
+        auto const json = after_json_label(answer.substr(content));
+        std::size_t const closing = json ? end_of_json(answer, content) : end_of_other_block(answer, content);
         if (closing == none) break;
-        std::size_t const end = closing + fence.size();
-        if (auto const body = json_body(answer.substr(content, closing - content)))
-            blocks.push_back({*body, start, end});
-        start = answer.find(fence, end);
+        end = closing + fence.size();
+        std::size_t const after_json = answer.size() - closing;
+        if (json) blocks.push_back({json->substr(0, json->size() - after_json), start, end});
     }
     return blocks;
 }

@@ -43,6 +43,7 @@ public:
     ~SessionRequest();
 
     providers::ProviderRequest request;
+    [[nodiscard]] CancelFlag cancel() const { return cancel_; }
     [[nodiscard]] CancelToken token() const { return cancel_.get_token(); }
 
 private:

@@ -63,9 +63,8 @@ std::optional<fs::path> markers_dir() {
     return data ? std::optional(*data / "markers") : std::nullopt;
 }
 
-Markers read_markers_file(fs::path const& store, fs::path const& video) {
-    auto const key = history_store::video_key(video);
-    auto const path = history_store::file_name_for(store, key);
+Markers read_markers_file(fs::path const& folder, std::string const& key) {
+    auto const path = history_store::file_name_for(folder, key);
     auto const shown_path = path_parts::display(path);
     std::error_code error;
     auto const size = fs::file_size(path, error);
@@ -94,16 +93,53 @@ Markers read_markers_file(fs::path const& store, fs::path const& video) {
     return {};
 }
 
-std::expected<void, files::IoError> write_markers_file(fs::path const& store, fs::path const& video,
+std::expected<void, files::IoError> write_markers_file(fs::path const& folder, std::string const& key,
                                                        Markers const& markers) {
-    if (history_store::is_old_version_folder(store))
+    if (history_store::is_old_version_folder(folder))
         return std::unexpected(files::IoError(EACCES, "the old version's folder is never written"));
-    auto const key = history_store::video_key(video);
     OrderedJson const record = {{"version", format_version},
                                 {"video", key},
                                 {"start_ms", stored(markers.start)},
                                 {"end_ms", stored(markers.end)}};
-    return files::write_atomic(history_store::file_name_for(store, key), json::to_text(record));
+    return files::write_atomic(history_store::file_name_for(folder, key), json::to_text(record));
+}
+
+MarkersStore::MarkersStore(std::optional<fs::path> folder) : folder_(std::move(folder)) {
+    if (!folder_) return;
+    auto [changes, received] = channel<Change>();
+    auto writer = start_thread("slk-markers", [folder = *folder_, changes = std::move(received)]() mutable {
+        while (auto const change = changes.receive())
+            if (auto const written = write_markers_file(folder, change->key, change->markers); !written)
+                logger.warn("markers not written: {}", written.error().text());
+    });
+    if (!writer) {
+        logger.warn("markers are not kept: their thread did not start ({})", writer.error().detail);
+        return;
+    }
+    writer_ = *std::move(writer);
+    changes_ = std::move(changes);
+}
+
+Markers MarkersStore::read(std::string const& key) const {
+    {
+        std::lock_guard const lock(mutex_);
+        if (auto const found = latest_.find(key); found != latest_.end()) return found->second;
+    }
+    return folder_ ? read_markers_file(*folder_, key) : Markers();
+}
+
+void MarkersStore::write(std::string const& key, Markers const& markers) {
+    {
+        std::lock_guard const lock(mutex_);
+        latest_.insert_or_assign(key, markers);
+    }
+    changes_.send({key, markers});
+}
+
+void MarkersStore::stop_writer(std::chrono::steady_clock::time_point deadline) {
+    changes_.close();
+    if (!writer_.join_for(deadline - std::chrono::steady_clock::now()))
+        logger.warn("markers: the writer did not finish in time, left running");
 }
 
 } // namespace aiselkwin_core::player::markers

@@ -53,6 +53,8 @@ AnswerStream::read_lines(std::vector<stream::NdjsonItem> const& items) {
 }
 
 std::expected<Progress, ProviderError> AnswerStream::read(Json const& event) {
+    auto const* const error = json::member(event, "error");
+    if (error && is_context_exceeded(*error)) return std::unexpected(ContextExceeded{});
     auto const deltas = TRY(reader_->read(event));
     for (auto const& delta : deltas) {
         if (auto const* const piece = std::get_if<ToolCallPiece>(&delta)) {

@@ -44,6 +44,9 @@ std::expected<ProviderAnswer, ProviderError> read_answer(net::client::Answer& re
 bool may_be_about_tools(std::uint16_t status) {
     return status == 400 || status == 404 || status == 422;
 }
+bool may_be_about_length(std::uint16_t status) {
+    return status == 400 || status == 413 || status == 422;
+}
 
 std::expected<ProviderAnswer, ProviderError> ask(HttpClient const& client, ActiveProvider const& provider,
                                                  ProviderRequest const& request, ToolOffer const* offer,
@@ -64,6 +67,8 @@ std::expected<ProviderAnswer, ProviderError> ask(HttpClient const& client, Activ
             return read_answer(*response, AnswerStream(format, offer != nullptr, sink), token);
         }
         auto const refusal = read_refusal(*response, token);
+        if (may_be_about_length(refusal.status) && is_context_refusal(refusal.body))
+            return std::unexpected(ContextExceeded{});
         if (offer && may_be_about_tools(refusal.status)) {
             // "Function tools with reasoning_effort are not supported": the model takes tools, but not both.
             bool const about_reasoning = provider.entry->wire == WireKind::OpenAiCompatible &&

@@ -25,13 +25,20 @@ std::string message_of(Json const& error) {
     return text::ascii_lower(text.value_or(""));
 }
 
+// What the body of a refusal holds; some providers send the error bare.
+Json error_in(std::string_view body) {
+    auto answer = json::parse(body, json::DuplicateKeys::LastWins);
+    if (!answer) return {};
+    auto const* const wrapped = json::member(*answer, "error");
+    return wrapped ? *wrapped : *std::move(answer);
+}
+
 bool says_model_not_found(std::string_view body) {
-    auto const answer = json::parse(body, json::DuplicateKeys::LastWins);
-    auto const* const error = answer ? json::member(*answer, "error") : nullptr;
-    if (!error) return false;
+    auto const error = error_in(body);
     if (json::as_text(json::member(error, "code")) == "model_not_found") return true;
-    auto const message = message_of(*error);
-    return message.contains("model") && message.contains("not found");
+    auto const message = message_of(error);
+    return message.contains("invalid model") ||
+           (message.contains("model") && (message.contains("not found") || message.contains("not exist")));
 }
 
 } // namespace
@@ -63,7 +70,23 @@ std::string text_of(ProviderError const& error) {
         [](ServerUnreachable const& e) {
             return fmt::format("{} does not respond at {}: start it or check its address in the settings",
                                e.name, e.origin);
+        },
+        [](ContextExceeded const&) {
+            return std::string("the conversation is longer than the model's context: choose a model with a "
+                               "larger context, or enlarge it in the model server's settings");
         });
+}
+
+bool is_context_exceeded(Json const& error) {
+    constexpr std::string_view signs[] = {"context length",   "context size",       "context window",
+                                          "prompt length",    "prompt is too long", "prompt too long",
+                                          "input token count"};
+    if (json::as_text(json::member(error, "code")) == "context_length_exceeded") return true;
+    auto const message = message_of(error);
+    return std::ranges::any_of(signs, [&](std::string_view sign) { return message.contains(sign); });
+}
+bool is_context_refusal(std::string_view body) {
+    return is_context_exceeded(error_in(body));
 }
 
 ProviderError error_for_status(std::uint16_t status, std::string_view body,

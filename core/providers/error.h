@@ -67,13 +67,21 @@ struct ServerUnreachable {
     std::string_view name; // the provider's, as the catalogue has it
     bool operator==(ServerUnreachable const&) const = default;
 };
-using ProviderError = std::variant<KeyRefused, NoApiKey, RateLimited, ModelNotFound, ProviderFailed,
-                                   UnexpectedStatus, Network, WasCancelled, NotSent, Unreadable,
-                                   ContentFiltered, LocalServerUnreachable, ServerUnreachable>;
+struct ContextExceeded {
+    bool operator==(ContextExceeded const&) const = default;
+};
+using ProviderError =
+    std::variant<KeyRefused, NoApiKey, RateLimited, ModelNotFound, ProviderFailed, UnexpectedStatus, Network,
+                 WasCancelled, NotSent, Unreadable, ContentFiltered, LocalServerUnreachable,
+                 ServerUnreachable, ContextExceeded>;
 std::string text_of(ProviderError const& error); // "rate limited (HTTP 429), retry in 20 s"
 
 // The refusal after which a turn is worth sending again without tools.
 constexpr NotSent model_without_tools{"a model that does not support tools"};
+
+// Whether an error says, in whichever words, that the conversation is longer than the model can take.
+bool is_context_exceeded(nlohmann::json const& error);
+bool is_context_refusal(std::string_view body); // the same for a refusing answer
 
 // What a refusing answer means; its body matters only where the status says too little.
 ProviderError error_for_status(std::uint16_t status, std::string_view body,

@@ -61,8 +61,9 @@ bool speaks_of_tools(std::string_view body) {
 }
 
 bool is_tools_unsupported(std::string_view body) {
-    constexpr std::string_view refusals[] = {"not support",   "unsupported", "not enabled",
-                                             "not available", "not allowed", "no endpoints"};
+    constexpr std::string_view refusals[] = {"not support",         "unsupported", "not enabled",
+                                             "not available",       "not allowed", "no endpoints",
+                                             "tool choice requires"}; // vLLM, started without that option
     auto const lower = text::ascii_lower(body);
     return speaks_of_tools(body) &&
            std::ranges::any_of(refusals, [&](std::string_view words) { return lower.contains(words); });

@@ -17,12 +17,17 @@ constexpr std::string_view openai_markers[] = {"gpt-4o",       "gpt-4.1", "gpt-4
                                                "gpt-4-vision", "gpt-5",   "chatgpt-4o"};
 constexpr std::string_view openai_beginnings[] = {"o1", "o3", "o4"};
 constexpr std::string_view local_markers[] = {
-    "llava",     "llama3.2-vision", "llama-3.2-vision", "llama4", "llama-4", "bakllava", "moondream",
-    "minicpm-v", "qwen2-vl",        "qwen2.5-vl",       "gemma3", "gemma-3", "-vision",  "vision-"};
+    "llava",     "llama3.2-vision", "llama-3.2-vision", "llama4",      "llama-4",   "bakllava",
+    "moondream", "minicpm-v",       "qwen2-vl",         "qwen2.5-vl",  "qwen2.5vl", "qwen3-vl",
+    "gemma3",    "gemma-3",         "mistral-small3",   "ministral-3", "-vision",   "vision-"};
 constexpr std::string_view grok_markers[] = {"vision", "grok-4"};
-constexpr std::string_view anthropic_markers[] = {"claude-3", "claude-sonnet-4", "claude-opus-4",
-                                                  "claude-haiku-4", "claude-4"};
-constexpr std::string_view gemini_markers[] = {"gemini-1.5", "gemini-2", "gemini-exp"};
+constexpr std::string_view anthropic_markers[] = {"claude-3",      "claude-4",    "claude-5",
+                                                  "claude-sonnet", "claude-opus", "claude-haiku"};
+constexpr std::string_view gemini_markers[] = {"gemini-1.5", "gemini-2", "gemini-3", "gemini-exp"};
+constexpr std::string_view mistral_markers[] = {
+    "pixtral",        "mistral-small-latest", "mistral-small-3.",   "mistral-small-2506",
+    "mistral-medium", "mistral-large-latest", "mistral-large-2512", "magistral-medium-latest",
+    "ministral-14b"};
 constexpr std::string_view text_only_beginnings[] = {"gpt-3.5", "gpt-4-0", "gpt-4-32k", "claude-2",
                                                      "claude-instant"};
 
@@ -59,7 +64,7 @@ VisionSupport model_supports_vision(std::string_view provider_id, std::string_vi
     else // a provider of many makers' models
         sees = openai_model_has_vision(last_part) || contains_any(last_part, grok_markers) ||
                contains_any(last_part, anthropic_markers) || contains_any(last_part, gemini_markers) ||
-               contains_any(last_part, local_markers);
+               contains_any(last_part, mistral_markers) || contains_any(last_part, local_markers);
     if (sees) return VisionSupport::Yes;
     bool const reads_only = last_part == "gpt-4" || begins_with_any(last_part, text_only_beginnings);
     return reads_only ? VisionSupport::No : VisionSupport::Unknown;

@@ -164,7 +164,7 @@ ProviderError refusal(std::uint16_t status, std::string_view body, std::optional
 // The user is shown one of these names, never a server's own text.
 ContentFiltered filtered(std::string_view reason) {
     constexpr std::string_view names[] = {"SAFETY", "RECITATION",   "BLOCKLIST", "PROHIBITED_CONTENT",
-                                          "SPII",   "IMAGE_SAFETY", "LANGUAGE",  "MALFORMED_FUNCTION_CALL"};
+                                          "SPII",   "IMAGE_SAFETY", "LANGUAGE"};
     auto const* const name = std::ranges::find(names, reason);
     return {name == std::end(names) ? "OTHER" : *name};
 }
@@ -183,6 +183,8 @@ public:
         auto const& candidate = candidates->front();
 
         auto const reason = json::as_text(json::member(candidate, "finishReason")).value_or("");
+        if (reason == "MALFORMED_FUNCTION_CALL")
+            return std::unexpected(Unreadable{"a tool call that the model did not write properly"});
         bool const finished = reason == "STOP" || reason == "MAX_TOKENS";
         if (!finished && !reason.empty() && reason != "FINISH_REASON_UNSPECIFIED")
             return std::unexpected(filtered(reason));

@@ -1,6 +1,7 @@
 #include "core/base/text.h"
 #include "core/providers/base_address.h"
 #include "core/providers/model_memory.h"
+#include "core/providers/tool_calls.h"
 #include "core/providers/wire.h"
 
 #include <algorithm>
@@ -36,10 +37,12 @@ Json message_of(ChatMessage const& message) {
 Json assistant_message(ToolStep const& step) {
     auto calls = Json::array();
     for (auto const& call : step.calls) {
-        auto const& arguments = text::trim(call.arguments).empty() ? "{}" : call.arguments;
-        calls.push_back({{"id", call.id},
-                         {"type", "function"},
-                         {"function", {{"name", call.name}, {"arguments", arguments}}}});
+        // Local servers read the arguments again and refuse the request when they are no object.
+        bool const is_object = !text::trim(call.arguments).empty() && read_arguments(call.arguments);
+        calls.push_back(
+            {{"id", call.id},
+             {"type", "function"},
+             {"function", {{"name", call.name}, {"arguments", is_object ? call.arguments : "{}"}}}});
     }
     Json message = {{"role", "assistant"},
                     {"content", step.text.empty() ? Json() : Json(step.text)},
@@ -73,8 +76,14 @@ void add_step(Json& messages, ToolStep const& step, ProviderEntry const& entry) 
 std::expected<Json, ProviderError> body(ActiveProvider const& provider, ProviderRequest const& request,
                                         ToolOffer const* offer) {
     auto messages = Json::array();
-    for (auto const& message : request.messages)
-        messages.push_back(message_of(message));
+    for (auto const& message : request.messages) {
+        // Notes of actions follow an answer, and the models of local servers want the roles to alternate.
+        if (message.role == ChatRole::Assistant && !messages.empty() &&
+            messages.back()["role"] == "assistant")
+            append_text(messages.back(), "content", "\n\n" + message.text);
+        else
+            messages.push_back(message_of(message));
+    }
     Json body = {{"model", request.model}, {"stream", true}};
     if (offer) {
         for (auto const& step : offer->steps)

@@ -22,21 +22,24 @@ bool is_blank(std::string_view line) {
     return text::trim_start(line).empty();
 }
 
-// Calls take(block) for each run of lines that are not blank. Only one block's lines are held at a time: in a
-// long file, fresh memory costs more than the reading.
+// Calls take(block, after_empty_line) for each run of lines that are not blank. Only one block's lines are held
+// at a time: in a long file, fresh memory costs more than the reading.
 template <class Take> void for_each_block(std::string_view text, Take take) {
     std::vector<std::string_view> block;
+    bool after_empty_line = true;
     while (!text.empty()) {
         std::size_t const end = std::min(text.find('\n'), text.size());
         std::string_view line = text.substr(0, end);
         text.remove_prefix(std::min(end + 1, text.size()));
         if (line.ends_with('\r')) line.remove_suffix(1);
-        if (!is_blank(line)) {
-            block.push_back(line);
-            if (!text.empty()) continue;
+        bool const blank = is_blank(line);
+        if (!blank) block.push_back(line);
+        if (!block.empty() && (blank || text.empty())) {
+            take(Lines(block), after_empty_line);
+            block.clear();
+            after_empty_line = false;
         }
-        if (!block.empty()) take(Lines(block));
-        block.clear();
+        if (line.empty()) after_empty_line = true;
     }
 }
 
@@ -49,57 +52,107 @@ std::size_t count_arrows(std::string_view text) {
     return count;
 }
 
-std::string joined(Lines lines) {
-    std::string text;
-    for (auto const line : lines) {
-        if (line.data() != lines.front().data()) text += '\n';
-        text += line;
-    }
-    return text;
-}
-
 struct Timing {
-    std::size_t line = 0; // its place in the block
     std::uint64_t start = 0, end = 0;
     std::string_view settings;
 };
 
-std::optional<Timing> parse_timing_line(Lines block) {
-    Timing timing;
-    if (!block[0].contains(arrow)) timing.line = 1;
-    if (timing.line >= block.size()) return std::nullopt;
-    auto const sides = text::split_once(block[timing.line], arrow);
+// "0: 0:26, 26" and "00: 00: 26, 026": some tools pad with blanks, translators add them.
+std::optional<std::uint64_t> parse_spaced_timestamp(std::string_view text) {
+    if (auto const time = parse_timestamp(text)) return time;
+    std::size_t const point = std::min(text.find_first_of(",."), text.size());
+    std::string packed = fmt::to_string(fmt::join(text::words(text.substr(0, point)), ""));
+    if (point < text.size())
+        fmt::format_to(std::back_inserter(packed), ",{:0>3}", text::trim(text.substr(point + 1)));
+    return parse_timestamp(packed);
+}
+
+std::optional<Timing> parse_timing_line(std::string_view line) {
+    auto const sides = text::split_once(line, arrow);
     if (!sides) return std::nullopt;
-
     std::string_view const after = text::trim_start(sides->second);
-    std::string_view const end_text = text::first_word(after);
-    auto const start = parse_timestamp(text::trim(sides->first));
-    auto const end = parse_timestamp(end_text);
+    std::string_view end_text = text::first_word(after);
+    if (!parse_timestamp(end_text)) end_text = after.substr(0, after.find_first_not_of("0123456789:,. \t"));
+    auto const start = parse_spaced_timestamp(text::trim(sides->first));
+    auto const end = parse_spaced_timestamp(text::trim(end_text));
     if (!start || !end || *end < *start) return std::nullopt;
-    timing.start = *start;
-    timing.end = *end;
-    timing.settings = after.substr(end_text.size());
-    return timing;
+    return Timing{*start, *end, after.substr(end_text.size())};
 }
 
-std::optional<Cue> parse_cue(Lines block, SubtitleFormat format) {
-    auto const timing = parse_timing_line(block);
-    if (!timing) return std::nullopt;
-    Cue cue{
-        .text = joined(block.subspan(timing->line + 1)), .start_ms = timing->start, .end_ms = timing->end};
-    if (format == SubtitleFormat::Vtt) {
-        cue.settings = fmt::to_string(fmt::join(text::words(timing->settings), " "));
-        if (timing->line == 1) cue.identifier = block[0];
+// Takes lines and makes cues of them. A timing line begins a cue, with the number or the identifier before it;
+// everything up to the next one is the cue's text, since files come without the blank lines between cues, and
+// with blank lines inside them.
+class CueReader {
+public:
+    explicit CueReader(ParsedSubtitles& parsed) : parsed_(parsed) {}
+
+    void add_block(Lines block) {
+        for (auto const line : block)
+            add_line(line, line.data() == block.front().data());
     }
-    return cue;
-}
+    void finish_cue() {
+        if (cue_) {
+            for (auto const& line : lines_)
+                (cue_->text += line.text) += '\n';
+            if (!lines_.empty()) cue_->text.pop_back();
+            parsed_.document.cues.push_back(*std::move(cue_));
+        } else if (!unreadable_) {
+            parsed_.skipped +=
+                static_cast<std::size_t>(std::ranges::count(lines_, true, &Line::begins_block));
+        }
+        cue_.reset();
+        unreadable_ = false;
+        lines_.clear();
+    }
+    void finish_file() {
+        bool const cut_off = cue_ && next_cue_is_named(true); // a number that nothing follows
+        if (cut_off) lines_.pop_back();
+        parsed_.skipped += cut_off;
+        finish_cue();
+    }
 
-void add_cue(ParsedSubtitles& parsed, Lines block) {
-    if (auto cue = parse_cue(block, parsed.document.format))
-        parsed.document.cues.push_back(*std::move(cue));
-    else
-        ++parsed.skipped;
-}
+private:
+    struct Line {
+        std::string_view text;
+        bool begins_block;
+    };
+
+    void add_line(std::string_view line, bool begins_block) {
+        if (line.contains(arrow)) {
+            auto const timing = parse_timing_line(line);
+            bool const named = next_cue_is_named(begins_block);
+            if (timing || named || begins_block) return begin_cue(timing, named);
+        }
+        lines_.push_back({line, begins_block});
+    }
+    // Whether the last line belongs to the timing line that follows it, after a blank line or directly.
+    bool next_cue_is_named(bool after_blank_line) const {
+        if (lines_.empty()) return false;
+        auto const& last = lines_.back();
+        bool const number = std::ranges::all_of(text::trim(last.text), text::is_ascii_digit);
+        return after_blank_line ? last.begins_block && number : last.begins_block || number;
+    }
+    void begin_cue(std::optional<Timing> const& timing, bool named) {
+        std::optional<std::string> name;
+        if (named) {
+            name = lines_.back().text;
+            lines_.pop_back();
+        }
+        finish_cue();
+        unreadable_ = !timing;
+        parsed_.skipped += unreadable_;
+        if (!timing) return;
+        cue_ = Cue{.start_ms = timing->start, .end_ms = timing->end};
+        if (parsed_.document.format != SubtitleFormat::Vtt) return;
+        cue_->settings = fmt::to_string(fmt::join(text::words(timing->settings), " "));
+        cue_->identifier = std::move(name);
+    }
+
+    ParsedSubtitles& parsed_;
+    std::optional<Cue> cue_;
+    bool unreadable_ = false; // the timing line was: its text goes with it
+    std::vector<Line> lines_;
+};
 
 bool is_metadata(Lines block) {
     std::string_view const line = block[0];
@@ -112,13 +165,9 @@ bool is_metadata(Lines block) {
 }
 
 void write_times(std::string& out, Cue const& cue, char point) {
-    auto const write = [&](std::uint64_t ms) {
-        fmt::format_to(std::back_inserter(out), "{:02}:{:02}:{:02}{}{:03}", ms / 3'600'000, ms / 60'000 % 60,
-                       ms / 1000 % 60, point, ms % 1000);
-    };
-    write(cue.start_ms);
+    append_timestamp(out, cue.start_ms, point);
     out += " --> ";
-    write(cue.end_ms);
+    append_timestamp(out, cue.end_ms, point);
 }
 
 // A blank line ends the cue for every reader: what follows it would be lost.
@@ -132,10 +181,17 @@ void write_lines(std::string& out, std::string_view text) {
 
 } // namespace
 
+void append_timestamp(std::string& out, std::uint64_t ms, char point) {
+    fmt::format_to(std::back_inserter(out), "{:02}:{:02}:{:02}{}{:03}", ms / 3'600'000, ms / 60'000 % 60,
+                   ms / 1000 % 60, point, ms % 1000);
+}
+
 ParsedSubtitles parse_subrip(std::string_view text) {
     ParsedSubtitles parsed;
     parsed.document.cues.reserve(count_arrows(text));
-    for_each_block(text, [&](Lines block) { add_cue(parsed, block); });
+    CueReader reader(parsed);
+    for_each_block(text, [&](Lines block, bool) { reader.add_block(block); });
+    reader.finish_file();
     return parsed;
 }
 
@@ -149,16 +205,19 @@ std::expected<ParsedSubtitles, SubtitleError> parse_webvtt(std::string_view text
     parsed.document.format = SubtitleFormat::Vtt;
     parsed.document.cues.reserve(count_arrows(text));
     auto& header = parsed.document.header_lines;
-    for_each_block(text, [&](Lines block) {
+    CueReader reader(parsed);
+    for_each_block(text, [&](Lines block, bool after_empty_line) {
+        if (after_empty_line) reader.finish_cue(); // a line with a space in it doesn't end a cue
         if (header.empty()) {
             header.assign(block.begin(), block.end());
         } else if (!is_metadata(block)) {
-            add_cue(parsed, block);
+            reader.add_block(block);
         } else if (parsed.document.cues.empty()) {
             header.emplace_back();
             header.insert(header.end(), block.begin(), block.end());
         }
     });
+    reader.finish_cue();
     return parsed;
 }
 

@@ -48,6 +48,7 @@ struct SubtitleDocument {
 struct ParsedSubtitles {
     SubtitleDocument document;
     std::size_t skipped = 0; // blocks or event lines that could not be read as cues
+    std::string encoding;    // in which the file was read: "UTF-8", "windows-1252"; empty without a file
 };
 
 struct UnknownFormat {

@@ -103,6 +103,28 @@ std::optional<std::string> decode(std::string_view bytes, Encoding const& encodi
     return bytes.empty() ? std::optional<std::string>("") : std::nullopt; // an encoding known to be unsafe
 }
 
+// UTF-8 in which a few bytes were pasted from a file in another encoding: ten good characters of several bytes
+// for each such byte say so.
+std::optional<std::string> decode_nearly_utf8(std::string_view bytes) {
+    auto const& western = *find_encoding("windows-1252");
+    std::string result;
+    std::size_t good = 0, stray = 0;
+    for (std::size_t at = 0; at < bytes.size();) {
+        auto const character = text::character_at(bytes, at);
+        auto const piece = bytes.substr(at, character.length);
+        at += character.length;
+        if (character.value != undefined || text::is_valid_utf8(piece)) {
+            good += piece.size() > 1;
+            result += piece;
+        } else {
+            stray += piece.size();
+            result += decode_single_byte(piece, western.high).value();
+        }
+    }
+    if (good < 10 * stray) return std::nullopt;
+    return result;
+}
+
 std::string_view byte_order_mark(std::string_view bytes) {
     for (std::string_view const mark : {"\xEF\xBB\xBF", "\xFF\xFE", "\xFE\xFF"})
         if (bytes.starts_with(mark)) return mark;
@@ -159,15 +181,19 @@ DecodedText guess(std::string_view bytes) {
     return {decode(bytes, western).value(), western.name};
 }
 
+// Also of lines that end in CR CR LF, as text does that was prepared for Windows twice.
 void normalise_line_breaks(std::string& text) {
     std::size_t from = text.find('\r');
     if (from == std::string::npos) return;
     std::size_t to = from;
-    for (; from < text.size(); ++from) {
-        if (text[from] != '\r')
-            text[to++] = text[from];
-        else if (from + 1 == text.size() || text[from + 1] != '\n')
-            text[to++] = '\n';
+    while (from < text.size()) {
+        std::size_t const after = std::min(text.find_first_not_of('\r', from), text.size());
+        if (after == text.size() || text[after] != '\n')
+            for (; from < after; ++from)
+                text[to++] = '\n';
+        from = after;
+        while (from < text.size() && text[from] != '\r')
+            text[to++] = text[from++];
     }
     text.resize(to);
 }
@@ -189,10 +215,13 @@ std::expected<DecodedText, SubtitleError> decode_text(std::string bytes,
     DecodedText result;
     if (encoding) {
         auto decoded = decode(bytes, *encoding);
+        if (!decoded && !encoding_name && encoding->name == utf8) decoded = decode_nearly_utf8(bytes);
         if (!decoded) return std::unexpected(Undecodable{encoding->name});
         result = {*std::move(decoded), encoding->name};
     } else if (text::is_valid_utf8(bytes)) {
         result = {std::move(bytes), std::string(utf8)};
+    } else if (auto decoded = decode_nearly_utf8(bytes)) {
+        result = {*std::move(decoded), std::string(utf8)};
     } else {
         result = guess(bytes);
     }

@@ -3,6 +3,7 @@
 #include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/subtitles/formats.h"
 
 #include <algorithm>
 #include <set>
@@ -31,6 +32,7 @@ public:
         if (!drawing_) buffer_ += text;
     }
     void add_html_tag(std::string_view tag) { // without its angle brackets
+        if (is_line_break(tag)) return add_text("\n");
         finish_text();
         bool const closing = tag.starts_with('/');
         if (closing) tag.remove_prefix(1);
@@ -81,21 +83,41 @@ private:
     bool drawing_ = false;
 };
 
+// What a backslash and the character after it stand for; empty when they are only themselves.
+std::string_view ass_escape(std::string_view text) {
+    constexpr std::pair<std::string_view, std::string_view> escapes[] = {
+        {"\\h", "\u00A0"}, {"\\n", " "}, {"\\{", "{"}, {"\\}", "}"}};
+    for (auto const& [escape, meaning] : escapes)
+        if (text.starts_with(escape)) return meaning;
+    return {};
+}
+
 std::vector<MarkupToken> parse_ass_markup(std::string_view text) {
     TokenReader reader;
-    auto const add_text = [&](std::string_view plain) {
-        reader.add_text(text::replace_all(text::replace_all(plain, "\\h", "\u00A0"), "\\n", " "));
-    };
-    for (;;) {
-        std::size_t const open = text.find('{');
-        std::size_t const close = open == none ? none : text.find('}', open);
-        if (close == none) break;
-        add_text(text.substr(0, open));
-        reader.add_override_block(text.substr(open + 1, close - open - 1));
-        text.remove_prefix(close + 1);
+    for (std::size_t const last_close = text.rfind('}'), size = text.size(); !text.empty();) {
+        std::size_t const plain = std::min(text.find_first_of("{\\"), text.size());
+        reader.add_text(text.substr(0, plain));
+        text.remove_prefix(plain);
+        if (text.empty()) break;
+        if (auto const escape = ass_escape(text); !escape.empty()) {
+            reader.add_text(escape);
+            text.remove_prefix(2);
+        } else if (text[0] == '{' && last_close != none && last_close > size - text.size()) {
+            std::size_t const close = text.find('}');
+            reader.add_override_block(text.substr(1, close - 1));
+            text.remove_prefix(close + 1);
+        } else {
+            reader.add_text(text.substr(0, 1));
+            text.remove_prefix(1);
+        }
     }
-    add_text(text);
     return reader.take();
+}
+
+std::size_t override_block_length(std::string_view text) {
+    if (!text.starts_with("{\\")) return 0;
+    std::size_t const end = text.find_first_of("{}\n", 1);
+    return end == none || text[end] != '}' ? 0 : end + 1;
 }
 
 // Tools that know only SubRip place and style its cues with ASS override blocks, "{\an8}" above all. Other
@@ -106,24 +128,18 @@ std::vector<MarkupToken> parse_html_markup(std::string_view text, bool webvtt) {
         reader.add_text(webvtt ? decode_html_entities(plain) : std::string(plain));
     };
     std::size_t done = 0;
-    std::size_t tag_end = 0, block_end = 0; // remembered, so that a text of open brackets is searched once
-    for (std::size_t i = 0; i + 1 < text.size(); ++i) {
-        char const next = text[i + 1];
-        bool const tag =
-            text[i] == '<' && (next == '/' || text::is_ascii_letter(next) || text::is_ascii_digit(next));
-        bool const block = text[i] == '{' && next == '\\' && !webvtt;
-        if (!tag && !block) continue;
-        std::size_t& end = tag ? tag_end : block_end;
-        if (end <= i) end = std::min(text.find_first_of(tag ? ">\n" : "}\n", i), text.size());
-        if (end == text.size() || text[end] == '\n') continue;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        std::size_t const tag = html_tag_length(text.substr(i));
+        std::size_t const length = tag > 0 || webvtt ? tag : override_block_length(text.substr(i));
+        if (length == 0) continue;
         add_text(text.substr(done, i - done));
-        std::string_view const inside = text.substr(i + 1, end - i - 1);
-        if (tag)
+        std::string_view const inside = text.substr(i + 1, length - 2);
+        if (tag > 0)
             reader.add_html_tag(inside);
         else
             reader.add_override_block(inside);
-        i = end;
-        done = end + 1;
+        done = i + length;
+        i = done - 1;
     }
     add_text(text.substr(done));
     return reader.take();
@@ -137,13 +153,88 @@ std::string escaped(std::string text, SubtitleFormat format) {
     return text::replace_all(text, ">", "&gt;");
 }
 
+struct Reference {
+    std::string meaning;
+    std::size_t length = 0;
+};
+
+// "&lt;" or "&#39;" at the beginning of the text.
+std::optional<Reference> reference_at(std::string_view text) {
+    constexpr std::pair<std::string_view, std::string_view> names[] = {
+        {"amp", "&"},      {"lt", "<"},       {"gt", ">"},    {"nbsp", "\u00A0"},
+        {"lrm", "\u200E"}, {"rlm", "\u200F"}, {"quot", "\""}, {"apos", "'"}};
+    constexpr std::size_t longest = 10;
+    std::size_t const end = text.substr(0, longest).find(';');
+    if (!text.starts_with('&') || end == none) return std::nullopt;
+    std::string_view name = text.substr(1, end - 1);
+    for (auto const& [known, meaning] : names)
+        if (name == known) return Reference{std::string(meaning), end + 1};
+    if (!name.starts_with('#')) return std::nullopt;
+    name.remove_prefix(1);
+    bool const hexadecimal = name.starts_with('x') || name.starts_with('X');
+    auto const value = numbers::parse<std::uint32_t>(name.substr(hexadecimal), hexadecimal ? 16 : 10);
+    if (!value || *value < ' ' || *value > 0x10FFFF || (*value >= 0xD800 && *value < 0xE000))
+        return std::nullopt;
+    Reference reference{.length = end + 1};
+    text::append_character(reference.meaning, *value);
+    return reference;
+}
+
+// Of a tag that players know; what else stands between angle brackets was meant to be read.
+std::size_t known_tag_length(std::string_view text) {
+    std::size_t const length = html_tag_length(text);
+    if (length == 0) return 0;
+    std::string_view tag = text.substr(1, length - 2);
+    if (formats::parse_timestamp(tag)) return length;
+    if (tag.starts_with('/')) tag.remove_prefix(1);
+    std::string const name = text::ascii_lower(tag.substr(0, tag.find_first_of("\t .")));
+    for (std::string_view const known : {"b", "c", "font", "i", "lang", "rt", "ruby", "s", "u", "v"})
+        if (name == known) return length;
+    return 0;
+}
+
 } // namespace
 
 std::string decode_html_entities(std::string_view text) {
-    std::string result = text::replace_all(text, "&lt;", "<");
-    result = text::replace_all(result, "&gt;", ">");
-    result = text::replace_all(result, "&nbsp;", "\u00A0");
-    return text::replace_all(result, "&amp;", "&"); // last: "&amp;lt;" means "&lt;"
+    std::string result;
+    for (;;) {
+        std::size_t const at = std::min(text.find('&'), text.size());
+        result += text.substr(0, at);
+        text.remove_prefix(at);
+        if (text.empty()) return result;
+        auto const reference = reference_at(text);
+        result += reference ? reference->meaning : "&";
+        text.remove_prefix(reference ? reference->length : 1);
+    }
+}
+
+std::size_t html_tag_length(std::string_view text) {
+    if (text.size() < 3 || text[0] != '<') return 0;
+    if (text[1] != '/' && !text::is_ascii_letter(text[1]) && !text::is_ascii_digit(text[1])) return 0;
+    std::size_t const end = text.find_first_of("<>\n", 1);
+    return end == none || text[end] != '>' ? 0 : end + 1;
+}
+
+std::string escape_words(std::string_view text, SubtitleFormat format) {
+    if (format != SubtitleFormat::Vtt) return std::string(text); // the others have no escapes
+    std::string result;
+    while (!text.empty()) {
+        std::size_t length = std::min(text.find_first_of("<>&"), text.size());
+        if (length == 0) {
+            length = known_tag_length(text);
+            if (auto const reference = reference_at(text)) length = reference->length;
+        }
+        if (length == 0)
+            result += escaped(std::string(text.substr(0, 1)), format);
+        else
+            result += text.substr(0, length);
+        text.remove_prefix(std::max<std::size_t>(length, 1));
+    }
+    return result;
+}
+
+bool is_line_break(std::string_view tag) {
+    return text::equal_ignoring_ascii_case(text::trim(tag.substr(0, tag.find('/', 1))), "br");
 }
 
 bool is_drawing_after(std::string_view block, bool drawing_before) {

@@ -14,6 +14,7 @@
 #include <atomic>
 #include <cerrno>
 #include <fmt/format.h>
+#include <functional>
 #include <unistd.h>
 #include <unordered_map>
 
@@ -48,10 +49,13 @@ std::string display_text(std::string_view cue_text, SubtitleFormat format) {
     return result;
 }
 
-Cue convert_cue(Cue const& cue, SubtitleFormat source, SubtitleFormat target) {
-    return {.text = markup::render_markup(markup::parse_markup(cue.text, source), target),
-            .start_ms = cue.start_ms,
-            .end_ms = cue.end_ms};
+// None for a note, and for a drawing, which no other format can show.
+std::optional<Cue> convert_cue(Cue const& cue, SubtitleFormat source, SubtitleFormat target) {
+    auto const tokens = markup::parse_markup(cue.text, source);
+    bool const has_words = std::ranges::any_of(
+        tokens, [](auto const& token) { return std::holds_alternative<markup::Text>(token); });
+    if (cue.is_comment() || (!has_words && source == SubtitleFormat::Ass)) return std::nullopt;
+    return Cue{.text = markup::render_markup(tokens, target), .start_ms = cue.start_ms, .end_ms = cue.end_ms};
 }
 
 } // namespace
@@ -61,8 +65,10 @@ std::expected<ParsedSubtitles, SubtitleError> load(fs::path const& path,
     auto const format = transcript::subtitle_kind(path);
     if (!format) return std::unexpected(UnknownFormat{path});
     std::string bytes = TRY(read_file(path));
-    auto const decoded = TRY(encoding::decode_text(std::move(bytes), encoding_name));
-    return formats::parse(decoded.text, *format);
+    auto decoded = TRY(encoding::decode_text(std::move(bytes), encoding_name));
+    auto parsed = TRY(formats::parse(decoded.text, *format));
+    parsed.encoding = std::move(decoded.encoding);
+    return parsed;
 }
 
 std::vector<Cue> display_cues(std::vector<Cue> const& cues, SubtitleFormat format) {
@@ -85,7 +91,8 @@ SubtitleDocument convert_document(SubtitleDocument const& document, SubtitleForm
         converted.event_format = formats::default_ass_format();
     }
     for (auto const& cue : document.cues)
-        if (!cue.is_comment()) converted.cues.push_back(convert_cue(cue, document.format, target));
+        if (auto result = convert_cue(cue, document.format, target))
+            converted.cues.push_back(*std::move(result));
     return converted;
 }
 
@@ -112,6 +119,12 @@ SubtitleDocument merge_documents(SubtitleDocument const& first, SubtitleDocument
     return merged;
 }
 
+fs::path free_output(fs::path const& folder, std::function<std::string(std::uint32_t)> const& name) {
+    std::error_code error;
+    for (std::uint32_t attempt = 0;; ++attempt)
+        if (auto path = folder / name(attempt); !fs::exists(fs::symlink_status(path, error))) return path;
+}
+
 std::expected<void, SubtitleError> write_output(std::string_view text, std::vector<fs::path> const& inputs,
                                                 fs::path const& output) {
     for (auto const& input : inputs)
@@ -134,7 +147,9 @@ std::expected<void, SubtitleError> write_output(std::string_view text, std::vect
 
 std::expected<void, SubtitleError> write_document(SubtitleDocument const& document, fs::path const& input,
                                                   fs::path const& output) {
-    return write_output(formats::write_text(document), {input}, output);
+    auto const format = transcript::subtitle_kind(output);
+    if (!format) return std::unexpected(UnknownFormat{output});
+    return write_output(formats::write_text(convert_document(document, *format)), {input}, output);
 }
 
 std::expected<std::size_t, SubtitleError> merge(fs::path const& first, fs::path const& second,
@@ -153,7 +168,7 @@ std::expected<std::size_t, SubtitleError> convert(fs::path const& input, std::st
     auto const format = formats::subtitle_format_from_name(target_format);
     if (!format) return std::unexpected(UnknownTargetFormat{std::string(target_format)});
     auto const loaded = TRY(load(input));
-    TRY(write_document(convert_document(loaded.document, *format), input, output));
+    TRY(write_output(formats::write_text(convert_document(loaded.document, *format)), {input}, output));
     return loaded.skipped;
 }
 

@@ -5,7 +5,10 @@
 
 #include "core/subtitles/document.h"
 
+#include <cstdint>
 #include <expected>
+#include <functional>
+#include <string>
 
 namespace aiselkwin_core::subtitles::ops {
 
@@ -23,10 +26,15 @@ SubtitleDocument convert_document(SubtitleDocument const& document, SubtitleForm
 // In the first one's format, in the order of the cues' starts.
 SubtitleDocument merge_documents(SubtitleDocument const& first, SubtitleDocument const& second);
 
+// The first of name(0), name(1) ... that nothing in the folder has: "film.fr.srt", "film.2.fr.srt". Another
+// program may still take it before the file is written, which then says so.
+fs::path free_output(fs::path const& folder, std::function<std::string(std::uint32_t)> const& name);
+
 // Places a finished file under a name that nothing has yet, and that is none of the files it was made from.
 // It is there as a whole or not at all.
 [[nodiscard]] std::expected<void, SubtitleError>
 write_output(std::string_view text, std::vector<fs::path> const& inputs, fs::path const& output);
+// The same for a document, in the format that the output's name asks for.
 [[nodiscard]] std::expected<void, SubtitleError>
 write_document(SubtitleDocument const& document, fs::path const& input, fs::path const& output);
 

@@ -18,6 +18,7 @@ using media::timecode::format_hms_millis;
 namespace {
 
 constexpr auto none = std::string_view::npos;
+constexpr std::size_t longest_tag = 66;
 
 // "film.fr.srt" for the stem "film"; the tag may hold dots.
 bool is_tagged_subtitle(std::string_view name, std::string_view stem) {
@@ -25,15 +26,6 @@ bool is_tagged_subtitle(std::string_view name, std::string_view stem) {
     std::string_view const rest = name.substr(stem.size() + 1);
     std::size_t const dot = rest.rfind('.');
     return dot != none && dot > 0 && subtitle_kind(rest);
-}
-
-// The length of the tag that starts here, or 0: "a < b" is no tag, and neither is "I <3 you".
-std::size_t html_tag_length(std::string_view text) {
-    constexpr std::size_t longest = 64;
-    std::size_t const end = text.substr(0, longest + 2).find_first_of("<>", 1);
-    if (end == none || end < 2 || text[end] == '<') return 0;
-    bool const tag = text[1] == '/' || text::is_ascii_letter(text[1]) || text::is_ascii_digit(text[1]);
-    return tag ? end + 1 : 0;
 }
 
 std::string display_text(std::string_view cue_text) {
@@ -138,14 +130,16 @@ std::string plain_cue_text(std::string_view text) {
         }
         if (drawing) continue;
         if (text[i] == '<') {
-            if (std::size_t const length = html_tag_length(text.substr(i)); length > 0) {
+            std::size_t const length = markup::html_tag_length(text.substr(i));
+            if (length > 0 && length <= longest_tag) {
+                if (markup::is_line_break(text.substr(i + 1, length - 2))) plain += '\n';
                 i += length - 1;
                 continue;
             }
         }
-        if (text[i] == '\\' && i + 1 < text.size() && (text[i + 1] == 'h' || text[i + 1] == 'n')) {
-            plain += ' ';
+        if (text[i] == '\\' && i + 1 < text.size() && std::string_view("hn{}").contains(text[i + 1])) {
             ++i;
+            plain += text::is_ascii_letter(text[i]) ? ' ' : text[i];
             continue;
         }
         plain += text[i];

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-// Fontconfig keeps its tables until the process ends.
+// Fontconfig keeps its tables, and SDL each thread's last error, until the process ends.
 extern "C" char const* __lsan_default_suppressions();
 extern "C" char const* __lsan_default_suppressions() {
-    return "leak:libfontconfig";
+    return "leak:libfontconfig\nleak:libSDL2";
 }
 
 #if defined(__SANITIZE_THREAD__)

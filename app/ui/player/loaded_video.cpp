@@ -4,26 +4,38 @@ namespace AiSelkwin::ui {
 
 using namespace aiselkwin_core;
 
-void LoadedVideo::select_subtitle(std::optional<std::size_t> choice, Wake const& wake) {
+// Only the words of the last track asked for are waited for.
+void LoadedVideo::select_subtitle(std::optional<std::size_t> choice) {
     subtitle_failed = false;
-    subtitle_loading.stop();
+    tasks.cancel("subtitles");
     auto const to_load = tracks.select_subtitle(choice);
     playback.burn_in(tracks.burnt_in());
-    if (to_load) subtitle_loading.start(*choice, *to_load, ffmpeg.ffmpeg, media.path, wake);
+    if (!to_load) return;
+    using Words = std::expected<player::Cues, std::string>;
+    tasks.start(
+        "subtitles",
+        [source = *to_load, opened = film](CancelToken const& token) {
+            return player::tracks::extract_subtitle_track(source, opened->ffmpeg.ffmpeg, opened->path(),
+                                                          token);
+        },
+        [this, track = *choice](std::optional<Words> words) {
+            if (tracks.selected_subtitle != track) return; // another choice came first
+            if (!words) words = std::unexpected("the subtitle thread gave no answer");
+            if (tracks.store_cues(track, *std::move(words))) subtitle_failed = true;
+        });
 }
 
 void LoadedVideo::take_in_answers(Wake const& wake) {
-    if (auto result = subtitle_loading.poll())
-        if (tracks.store_cues(result->track, std::move(result->words))) subtitle_failed = true;
+    tasks.take_in();
     if (!has_picture()) sound_shape.update(playback.controller().media(), wake);
     if (chips_language != i18n::language()) suggest();
 }
 
 void LoadedVideo::suggest() {
     chips_language = i18n::language();
-    auto names = beside.included;
-    names.insert(names.end(), beside.pending.begin(), beside.pending.end());
-    chips = suggestion_chips(media, names, markers.start && markers.end);
+    auto names = film->beside.included;
+    names.insert(names.end(), film->beside.pending.begin(), film->beside.pending.end());
+    chips = suggestion_chips(film->media, names, markers.start && markers.end);
 }
 
 } // namespace AiSelkwin::ui

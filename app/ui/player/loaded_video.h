@@ -5,35 +5,32 @@
 #include "app/ui/player/chips.h"
 #include "app/ui/player/playback.h"
 #include "app/ui/player/sound_shape.h"
-#include "app/ui/player/subtitle_loading.h"
-#include "core/ffmpeg/locate.h"
 #include "core/i18n.h"
-#include "core/media/extensions/companions.h"
 #include "core/player/markers.h"
+#include "core/player/opened_video.h"
 #include "core/player/tracks.h"
+#include "core/runtime.h"
 
 namespace AiSelkwin::ui {
 
 struct LoadedVideo {
-    aiselkwin_core::ffmpeg::probe::MediaInfo media;
-    aiselkwin_core::ffmpeg::locate::FfmpegLocation ffmpeg;
+    std::shared_ptr<aiselkwin_core::player::OpenedVideo const> film;
     gui::Size shown_size; // of the picture, upright and with square points; empty for a sound
     Playback playback;
     aiselkwin_core::player::Tracks tracks;
-    SubtitleLoading subtitle_loading;
+    aiselkwin_core::runtime::Tasks tasks;
     bool subtitle_failed = false; // until the next choice
-    sound_view::SoundShape sound_shape;
+    sound_view::SoundShape sound_shape{};
 
-    aiselkwin_core::player::markers::Markers markers;     // in their order, when both are set
-    aiselkwin_core::media::extensions::FolderScan beside; // what else is in its folder
-    std::vector<SuggestionChip> chips;
+    aiselkwin_core::player::markers::Markers markers{}; // in their order, when both are set
+    std::vector<SuggestionChip> chips{};
     aiselkwin_core::i18n::Lang chips_language{};
 
     [[nodiscard]] bool has_picture() const { return playback.controller().media().has_picture; }
-    [[nodiscard]] aiselkwin_core::Duration duration() const { return media.duration; }
+    [[nodiscard]] aiselkwin_core::Duration duration() const { return film->media.duration; }
     [[nodiscard]] aiselkwin_core::Duration position() const { return playback.controller().position(); }
 
-    void select_subtitle(std::optional<std::size_t> choice, aiselkwin_core::Wake const& wake);
+    void select_subtitle(std::optional<std::size_t> choice);
     void take_in_answers(aiselkwin_core::Wake const& wake); // once a frame
     void suggest(); // the chips anew, in the language of the interface
 };

@@ -22,16 +22,13 @@ namespace {
 constexpr float picture_corner = 10;
 constexpr float bar_gap = 12; // between the picture and the bar
 
-std::string notice_of(Playback::Failure const& failure) {
-    return match(
-        failure, [](Playback::NoPicture) { return std::string(i18n::tr("Player.NoVideo")); },
-        [](Playback::Unreadable const& reason) { return opening::unreadable_notice(reason.detail); });
-}
-
 } // namespace
 
-PlayerView::PlayerView(Wake wake, std::optional<Path> markers_folder)
-    : ffmpeg_setup(wake), wake_(std::move(wake)), markers_folder_(std::move(markers_folder)) {}
+PlayerView::PlayerView(Wake wake, session::Wishes& wishes, std::shared_ptr<MarkersStore> markers)
+    : ffmpeg_setup(wake, wishes), wake_(std::move(wake)), wishes_(&wishes), markers_(std::move(markers)),
+      tasks_(wake_) {
+    wish(session::wish::RenewSound{});
+}
 
 PlayerView::~PlayerView() = default;
 
@@ -40,7 +37,16 @@ LoadedVideo const* PlayerView::loaded() const {
 }
 
 std::optional<std::filesystem::path> PlayerView::video() const {
-    return loaded_ ? std::optional(loaded_->media.path) : std::nullopt;
+    return loaded_ ? std::optional(loaded_->film->path()) : std::nullopt;
+}
+
+PlayerView::Film PlayerView::working_film() const {
+    if (previewing) return previewed_from_;
+    return loaded_ ? loaded_->film : nullptr;
+}
+
+std::optional<std::filesystem::path> PlayerView::opening() const {
+    return opening_ ? std::optional(opening_->request.video) : std::nullopt;
 }
 
 std::optional<Duration> PlayerView::position() const {
@@ -58,7 +64,11 @@ std::vector<SuggestionChip> const& PlayerView::chips() const {
 
 void PlayerView::toggle_mute() {
     sound_.set_volume(bar_.toggle_mute(sound_.volume()));
-    requests.volume_to_store = std::exchange(bar_.volume_to_store, {});
+    keep_volume();
+}
+
+void PlayerView::keep_volume() {
+    if (auto const volume = std::exchange(bar_.volume_to_store, {})) wish(session::wish::KeepVolume{*volume});
 }
 
 void PlayerView::take_in_answers(gui::Context& context) {
@@ -67,7 +77,7 @@ void PlayerView::take_in_answers(gui::Context& context) {
         auto request = std::move(*waiting_);
         request_open(std::move(request));
     }
-    poll_opening();
+    tasks_.take_in();
     if (!loaded_) return;
     loaded_->take_in_answers(wake_);
     take_sheet(context);
@@ -78,12 +88,13 @@ void PlayerView::take_sheet(gui::Context& context) {
     if (sheet_wanted_ && loaded_->playback.picture()) {
         sheet_wanted_ = false;
         if (!sheets_)
-            sheets_.emplace(player::scrub_preview::PlancheSettings{.ffmpeg = loaded_->ffmpeg.ffmpeg}, wake_);
-        sheets_->request(loaded_->media.path, loaded_->duration());
+            sheets_.emplace(player::scrub_preview::PlancheSettings{.ffmpeg = loaded_->film->ffmpeg.ffmpeg},
+                            wake_);
+        sheets_->request(loaded_->film->path(), loaded_->duration());
     }
     if (!sheets_) return;
     while (auto result = sheets_->results.try_receive()) {
-        if (!result->planche || !path_parts::same(result->video, loaded_->media.path)) continue;
+        if (!result->planche || !path_parts::same(result->video, loaded_->film->path())) continue;
         auto& [width, height, pixels] = result->planche->picture;
         bar_.sheet = {.pictures =
                           context.texture("scrub-preview", gui::Picture{width, height, std::move(pixels)}),
@@ -117,7 +128,10 @@ void PlayerView::play_on(gui::Context& context, Rect panel) {
     if (!loaded_) return;
     if (loaded_->playback.advance(context)) ++pictures_shown_;
     loaded_->playback.ask_for_next_frame(context);
-    if (auto const& failure = loaded_->playback.failure(); failure && !notice_) notice_ = notice_of(*failure);
+    if (auto const& failure = loaded_->playback.failure(); failure && !notice_)
+        match(
+            *failure, [&](Playback::NoPicture) { notice_ = std::string(i18n::tr("Player.NoVideo")); },
+            [&](Playback::Unreadable const& reason) { say_unreadable(reason.detail); });
 }
 
 void PlayerView::show_panel(Ui& ui) {
@@ -126,7 +140,7 @@ void PlayerView::show_panel(Ui& ui) {
     if (loaded_) {
         show_picture(ui);
         if (previewing) show_preview_bar(ui);
-    } else if (requested_) {
+    } else if (opening_) {
         auto const text = ui.layout(i18n::tr("Player.Opening"), gui::body(15), {.width = ui.rect().width()});
         ui.painter().text(Rect::around(ui.rect().centre(), text.size()).corner(), text, palette.ink_2);
     } else if (std::holds_alternative<FfmpegSetup::NotFound>(ffmpeg_setup.presence())) {
@@ -144,7 +158,7 @@ void PlayerView::show_picture(Ui& ui) {
         ui.painter().image(loaded_->playback.picture(), place);
     } else {
         double const length = loaded_->duration().seconds();
-        sound_view::show(ui, path_parts::display(loaded_->media.path.filename()),
+        sound_view::show(ui, path_parts::display(loaded_->film->path().filename()),
                          loaded_->sound_shape.peaks(),
                          length > 0 ? loaded_->position().seconds() / length : 0);
     }
@@ -167,7 +181,7 @@ void PlayerView::show_empty(Ui& ui, std::string_view text, gui::Colour colour) {
     Ui button = ui.child(
         Rect::at({middle.x - width / 2, top + message.height() + gap}, {width, button_height}), "open");
     if (widgets::relief_button(button, label, widgets::ButtonKind::Primary).clicked)
-        requests.open_requested = true;
+        wish(session::wish::PickVideo{});
 }
 
 void PlayerView::show_preview_bar(Ui& ui) {
@@ -180,7 +194,7 @@ void PlayerView::show_preview_bar(Ui& ui) {
     ui.painter().text({bar.left + 10, bar.centre().y - text.height() / 2}, text, gui::white);
     Ui button = ui.child(Rect::at({bar.right - 10 - width, bar.top + 6}, {width, 34}), "leave-preview");
     if (widgets::relief_button(button, label, widgets::ButtonKind::Secondary).clicked)
-        requests.leave_preview_requested = true;
+        wish(session::wish::LeavePreview{});
 }
 
 transport::TransportSnapshot PlayerView::snapshot() const {
@@ -208,7 +222,7 @@ void PlayerView::show_bar(Ui& ui) {
             event, [&](TransportCommand const& command) { commands_.push_back(command); },
             [&](transport::SetVolume volume) { sound_.set_volume(volume.percent); });
     if (!commands_.empty()) ui.context().repaint();
-    if (bar_.volume_to_store) requests.volume_to_store = std::exchange(bar_.volume_to_store, {});
+    keep_volume();
 }
 
 } // namespace AiSelkwin::ui

@@ -4,20 +4,23 @@
 // asks for, and draws the picture with the bar under it. It belongs to the window's thread and never makes it
 // wait.
 //
-//   PlayerView player(wake, markers_folder);
+//   PlayerView player(wake, wishes, markers);
 //   player.request_open({.video = path, .ffmpeg_folder = settings.ffmpeg_folder});
-//   player.route_command(transport::Toggle{});       // a key of the window
-//   player.show(ui);                                 // once a frame
-//   if (std::exchange(player.requests.open_requested, false)) open_the_file_dialog();
+//   player.route_command(transport::Toggle{}); // a key of the window
+//   player.show(ui);                           // once a frame
+//
+// What it cannot do by itself, such as asking for a file, it leaves as a wish.
 
 #include "app/gui/ui.h"
+#include "app/session/wish.h"
 #include "app/ui/player/chips.h"
-#include "app/ui/player/look_into.h"
 #include "app/ui/player/sound_card.h"
 #include "app/ui/player/transport.h"
 #include "app/ui/settings/ffmpeg_setup.h"
 #include "core/player/markers.h"
+#include "core/player/opened_video.h"
 #include "core/player/scrub_preview.h"
+#include "core/runtime.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -46,34 +49,27 @@ struct OpenRequest {
     std::filesystem::path video;
     std::optional<std::filesystem::path> ffmpeg_folder{}; // the settings'
     std::vector<TransportCommand> commands_after_open{};  // carried out once it is loaded
-};
-
-// What the player cannot do by itself. Whoever serves one clears it.
-struct PlayerRequests {
-    bool open_requested = false;          // ask for a video
-    bool subtitle_pick_requested = false; // ask for a subtitle file, and give it to load_subtitle_file
-    bool sound_wanted = true;             // open the sound card, and give its answer to await_sound
-    bool just_opened = false;             // a video has been loaded
-    bool leave_preview_requested = false;
-    std::optional<std::uint8_t> volume_to_store;
-    std::optional<std::string> marker_notice; // for a moment on the screen
+    bool tell_if_missing = true;                          // not for a video that nobody asked for in this run
 };
 
 class PlayerView {
 public:
-    // Without a folder the markers that the user sets last until the program ends.
-    PlayerView(aiselkwin_core::Wake wake, std::optional<std::filesystem::path> markers_folder);
+    using Film = std::shared_ptr<aiselkwin_core::player::OpenedVideo const>; // null: none
+    using MarkersStore = aiselkwin_core::player::markers::MarkersStore;
+
+    PlayerView(aiselkwin_core::Wake wake, session::Wishes& wishes, std::shared_ptr<MarkersStore> markers);
     ~PlayerView();
     PlayerView(PlayerView const&) = delete;
     PlayerView& operator=(PlayerView const&) = delete;
 
-    void request_open(OpenRequest request); // closes what is open
+    void request_open(OpenRequest request); // what is open goes once the new file turns out to be there
     void unload_video(std::optional<std::string> notice = {});
-    // Closes what is open and says "Opening…" already while somebody looks whether the file is there.
-    void expect_video(std::filesystem::path video);
     [[nodiscard]] OpenStatus open_status() const;
     [[nodiscard]] LoadedVideo const* loaded() const; // app/ui/player/loaded_video.h
     [[nodiscard]] std::optional<std::filesystem::path> video() const;
+    // What the user works on: during a preview, the film that comes back after it.
+    [[nodiscard]] Film working_film() const;
+    [[nodiscard]] std::optional<std::filesystem::path> opening() const; // on its way into the player
     [[nodiscard]] std::optional<aiselkwin_core::Duration> position() const;
     [[nodiscard]] bool has_markers() const;
     // Since the program started.
@@ -96,10 +92,8 @@ public:
     // The whole card without its frame. Takes in what the workers have answered, too.
     void show(gui::Ui& ui);
 
-    PlayerRequests requests;
     FfmpegSetup ffmpeg_setup;
-    bool previewing = false; // a result plays in place of the working video; the shell's to say
-    std::optional<std::filesystem::path> previous_video; // what was open before the last request
+    bool previewing = false; // a result plays in place of the working film; the shell's to say
 
 private:
     using Path = std::filesystem::path;
@@ -108,13 +102,27 @@ private:
         Path video, file;
     };
 
+    // A request on its way: the film that is open stays until the new file is known to be there.
+    struct Opening {
+        OpenRequest request;
+        bool is_there = false;
+    };
+    struct Found {
+        aiselkwin_core::player::opening::Answer answer;
+        Markers markers{};
+    };
+
     void close_video();
-    void poll_opening();
-    void load(OpenRequest request, opening::Opened opened);
+    void make_room();
+    void finish_opening(std::optional<Found> found);
+    void load(OpenRequest request, Film film, Markers markers);
+    void say_unreadable(std::string_view detail);
     std::optional<std::size_t> default_subtitle(Path const& video);
+    void wish(session::Wish wish) { wishes_->push(std::move(wish)); }
     void take_in_answers(gui::Context& context);
     void run_commands();
     void run(TransportCommand const& command);
+    void keep_volume();
     void set_marker(std::optional<aiselkwin_core::Duration> Markers::*which);
     void markers_changed();
     void play_on(gui::Context& context, gui::Rect panel);
@@ -128,11 +136,13 @@ private:
     void show_bar(gui::Ui& ui);
 
     aiselkwin_core::Wake wake_;
-    std::optional<Path> markers_folder_;
+    session::Wishes* wishes_;
+    std::shared_ptr<MarkersStore> markers_;
 
-    std::optional<aiselkwin_core::Receiver<opening::Answer>> opening_;
-    std::optional<OpenRequest> requested_; // until its answer is there
-    std::optional<OpenRequest> waiting_;   // for ffmpeg
+    aiselkwin_core::runtime::Tasks tasks_;
+    std::optional<Opening> opening_;
+    std::optional<OpenRequest> waiting_; // for ffmpeg
+    Film previewed_from_;                // the working film while a preview plays
     std::vector<SubtitleFile> remembered_subtitles_;
     std::optional<std::string> notice_; // why there is no video to see
     std::unique_ptr<LoadedVideo> loaded_;

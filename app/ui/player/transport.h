@@ -4,7 +4,7 @@
 // is given and tells what the user wants; it never touches the player.
 
 #include "app/gui/ui.h"
-#include "app/ui/transport_command.h"
+#include "app/session/transport_command.h"
 
 #include <cstdint>
 #include <limits>
@@ -15,12 +15,16 @@
 
 namespace AiSelkwin::ui {
 
+using session::TransportCommand;
+
 struct TimelineMark { // a moment, or a span with an end
     aiselkwin_core::Duration start;
     std::optional<aiselkwin_core::Duration> end{};
 };
 
 namespace transport {
+
+using namespace session::transport;
 
 struct TransportSnapshot {
     Duration position;

@@ -19,32 +19,40 @@ constexpr log::Logger logger{"AiSelkwin::ui::ffmpeg_setup"};
 void FfmpegSetup::start_locate(ffmpeg::locate::FfmpegSearch search,
                                std::optional<std::filesystem::path> folder,
                                std::optional<std::string> failure_message) {
-    auto [sender, receiver] = channel<std::optional<Location>>(wake_);
-    auto const thread =
-        start_thread("ffmpeg-locate", [search = std::move(search), sender = std::move(sender)] {
-            auto found = ffmpeg::locate::find_ffmpeg(search);
-            if (!found) logger.info("ffmpeg not found ({})", ffmpeg::locate::text_of(found.error()));
-            sender.send(found ? std::optional(std::move(*found)) : std::nullopt);
-        });
-    if (!thread) logger.warn("ffmpeg was not searched, no thread ({})", thread.error().detail);
-    searches_.push_back({std::move(receiver), std::move(folder), std::move(failure_message)});
+    searches_.push_back({std::move(search), std::move(folder), std::move(failure_message)});
+    if (searches_.size() == 1) start_next();
 }
 
-std::optional<FfmpegSetup::Location> FfmpegSetup::poll() {
-    if (searches_.empty()) return std::nullopt;
-    auto answer = searches_.front().answer.try_receive();
-    if (!answer && answer.error() == Nothing::Yet) return std::nullopt;
-    auto const search = std::move(searches_.front());
-    searches_.pop_front();
-    if (!searches_.empty()) wake_(); // its answer may be there already
-    if (!answer || !*answer) {
+void FfmpegSetup::start_next() {
+    tasks_.start(
+        "ffmpeg-locate",
+        [where = searches_.front().where](CancelToken const&) {
+            auto found = ffmpeg::locate::find_ffmpeg(where);
+            if (!found) logger.info("ffmpeg not found ({})", ffmpeg::locate::text_of(found.error()));
+            return found ? std::optional(*std::move(found)) : std::nullopt;
+        },
+        [this](std::optional<std::optional<Location>> answer) {
+            auto const search = std::move(searches_.front());
+            searches_.pop_front();
+            finish(search, answer.value_or(std::nullopt));
+            if (!searches_.empty()) start_next();
+        });
+}
+
+void FfmpegSetup::finish(Search const& search, std::optional<Location> location) {
+    if (!location) {
         not_found();
         message_ = search.failure_message;
-        return std::nullopt;
+        return;
     }
-    if (search.folder_to_save) folder_to_save = search.folder_to_save;
-    found(**answer);
-    return std::move(*answer);
+    if (search.folder_to_save) wishes_->push(session::wish::KeepFfmpegFolder{*search.folder_to_save});
+    found(*std::move(location));
+    just_found_ = true;
+}
+
+bool FfmpegSetup::poll() {
+    tasks_.take_in();
+    return std::exchange(just_found_, false);
 }
 
 void FfmpegSetup::found(Location location) {
@@ -82,7 +90,7 @@ void FfmpegSetup::show(gui::Ui& ui) {
     if (response.hovered || response.focused)
         ui.painter().fill({link.left, link.bottom - 1, link.right, link.bottom}, 0, palette.brand_ink);
     if (response.hovered) ui.context().set_cursor(gui::Cursor::Hand);
-    if (response.clicked) choose_folder_requested = true;
+    if (response.clicked) wishes_->push(session::wish::PickFfmpegFolder{});
 }
 
 } // namespace AiSelkwin::ui

@@ -4,6 +4,7 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
+#include "core/base/text.h"
 #include "core/chat/history_store.h"
 #include "core/chat/history_store/unusable_copies.h"
 #include "core/chat/session.h"
@@ -98,6 +99,31 @@ std::optional<std::vector<StoredMessage>> read_file(fs::path const& path, std::s
     return std::nullopt;
 }
 
+// A message that would leave no room for others loses its end.
+void shorten(StoredMessage& message) {
+    constexpr auto most = largest_file / 3;
+    constexpr std::string_view sign = "…";
+    for (std::size_t size = 0; (size = json::to_text(message_record(message)).size()) > most;) {
+        auto const fitting = (message.text.size() - sign.size()) * most / size;
+        message.text = std::string(text::first_bytes(message.text, fitting)).append(sign);
+    }
+}
+
+// Writing was interrupted and left them: they hold what was said.
+void remove_left_overs(fs::path const& file) {
+    auto const name = file.filename().native() + ".";
+    std::error_code error;
+    fs::directory_iterator entry(file.parent_path(), error);
+    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+        auto const other = entry->path().filename().native();
+        std::error_code not_removed;
+        if (other.starts_with(name) && other.ends_with(".tmp")) fs::remove(entry->path(), not_removed);
+        if (not_removed)
+            logger.warn("left-over chat history not removed ({}): {}", not_removed.message(),
+                        path_parts::display(entry->path()));
+    }
+}
+
 std::expected<void, files::IoError> refuse_old_version(fs::path const& folder) {
     if (!is_old_version_folder(folder)) return {};
     return std::unexpected(files::IoError(EACCES, "the old version's folder is never written"));
@@ -118,6 +144,7 @@ std::optional<fs::path> history_dir() {
 }
 
 std::vector<StoredMessage> fit_to_limits(std::vector<StoredMessage> messages, std::string_view key) {
+    std::ranges::for_each(messages, shorten);
     std::size_t size = json::to_text(file_record(key, {})).size();
     auto first = messages.end();
     while (first != messages.begin() &&
@@ -188,6 +215,7 @@ std::expected<std::size_t, files::IoError> HistoryFiles::clear_history(fs::path 
         if (TRY(set_aside_unreadable(file))) kept = 1;
     }
     mark(file, false);
+    remove_left_overs(file);
     auto const copies = list_unreadable_copies(file);
     if (copies) return std::max(kept, copies->size());
     if (copies.error().code != ENOENT)

@@ -81,10 +81,6 @@ template <class Wanted> std::vector<Json> definitions(Wanted const& wanted) {
 
 } // namespace
 
-bool is_read_only(std::string_view tool) {
-    return std::ranges::any_of(read_only_tools(), [&](ToolSpec const& spec) { return spec.name == tool; });
-}
-
 std::vector<Json> action_tools() {
     std::vector<Json> list;
     std::ranges::transform(actions::all(), std::back_inserter(list), definition<actions::ActionSpec>);

@@ -19,9 +19,6 @@ constexpr std::string_view analyze = "analyze";
 constexpr std::string_view look_at = "look_at";
 constexpr std::string_view read_transcript = "read_transcript";
 
-// Answered within the turn, unlike an action.
-bool is_read_only(std::string_view tool);
-
 std::vector<nlohmann::json> action_tools();
 std::vector<nlohmann::json> knowledge_tools(); // ffmpeg_help and recipe
 // Those that the context can serve.

@@ -3,12 +3,14 @@
 #include "core/base/json.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/chat/actions.h"
 #include "core/chat/parser/json_block.h"
 #include "core/chat/tools/catalog.h"
 #include "core/providers/tool_calls.h"
 
 #include <iterator>
 #include <nlohmann/json.hpp>
+#include <stop_token>
 
 namespace aiselkwin_core::chat::tools {
 
@@ -40,11 +42,13 @@ public:
                 running_.token(), round_text, outcome_.text, request_.text_sink));
             add_text(answer.text);
             outcome_.cut = answer.cut_at_length;
+            // Asked again, the model would only run into its limit again.
+            if (outcome_.cut) drop_unfinished_call(answer.tool_calls);
             if (answer.tool_calls.empty()) break;
             take_step(std::move(answer));
             // Also after the last request: nobody wants the actions of a turn that was stopped.
             throw_if_cancelled(running_.token());
-        } while (outcome_.steps.size() < most_requests &&
+        } while (!outcome_.cut && outcome_.steps.size() < most_requests &&
                  outcome_.reply.actions.size() < parser::most_actions);
         return {};
     }
@@ -52,11 +56,20 @@ public:
     [[nodiscard]] bool has_steps() const { return !outcome_.steps.empty(); }
 
     // What the session keeps: the texts, with the actions as they would stand in them.
-    [[nodiscard]] std::string recorded() const { return std::string(text::trim(recorded_)); }
+    [[nodiscard]] std::string recorded() const {
+        std::string text(text::trim(recorded_));
+        // The user may ask the model to go on, and then it has to know with what.
+        if (text.empty() && outcome_.cut) text = "(cut at the length limit)";
+        return text;
+    }
 
     ToolTurnOutcome finish() && {
         outcome_.used_tools = true;
-        outcome_.reply.text = outcome_.text;
+        // The conversation shows the model its earlier calls as blocks of text, and some go on in that way.
+        if (!called_an_action_)
+            outcome_.reply = parser::parse_reply(outcome_.text, request_.video);
+        else
+            outcome_.reply.text = outcome_.text;
         return std::move(outcome_);
     }
 
@@ -71,6 +84,12 @@ private:
         outcome_.text += text;
         begin_paragraph(recorded_);
         recorded_ += text;
+    }
+
+    static void drop_unfinished_call(std::vector<ToolCall>& calls) {
+        if (calls.empty()) return;
+        auto const& last = calls.back().arguments;
+        if (text::trim(last).empty() || !providers::read_arguments(last)) calls.pop_back();
     }
 
     void take_step(providers::ProviderAnswer answer) {
@@ -95,6 +114,7 @@ private:
         if (request_.ffmpeg && call.name == recipe) return {recipe_answer(*request_.ffmpeg, call)};
         if (request_.perception && offers(*request_.perception, call.name)) return perceive(call);
 
+        called_an_action_ |= actions::find(call.name) != nullptr;
         auto checked = parser::tool_call_result(call, request_.video, outcome_.reply);
         if (checked.block) recorded_ += "\n\n" + *checked.block;
         return {std::move(checked.answer)};
@@ -114,6 +134,7 @@ private:
     perception::PerceptionBudget budget_;
     ToolTurnOutcome outcome_;
     std::string recorded_;
+    bool called_an_action_ = false;
 };
 
 std::expected<ToolTurnOutcome, SessionError> send_without_tools(ToolLoopRequest const& request,
@@ -151,7 +172,9 @@ std::expected<ToolTurnOutcome, SessionError> run_turn(ToolLoopRequest const& req
 std::expected<ToolTurnOutcome, SessionError> run_tool_loop(ToolLoopRequest request) {
     auto running = TRY(request.session.build_turn_messages(std::move(request.model), std::move(request.text),
                                                            std::move(request.images)));
+    std::stop_callback const stop(request.token, [cancel = running.cancel()] { cancel.request_stop(); });
     try {
+        throw_if_cancelled(running.token());
         return run_turn(request, std::move(running));
     } catch (Cancelled const&) {
         return std::unexpected(ProviderError(providers::WasCancelled{}));
@@ -163,14 +186,15 @@ std::string action_calls_text(ToolTurnOutcome const& outcome) {
     std::string text;
     for (providers::ToolStep const& step : outcome.steps)
         for (ToolCall const& call : step.calls) {
-            if (is_read_only(call.name)) continue;
+            if (!actions::find(call.name)) continue;
             auto action = providers::read_arguments(call.arguments);
             if (!action) continue;
             (*action)["action"] = call.name;
             begin_paragraph(text);
             text += parser::fenced_json_block(*action);
         }
-    return text;
+    // Without such calls the actions, if there are any, stood in the text.
+    return text.empty() && !outcome.reply.actions.empty() ? outcome.text : text;
 }
 
 } // namespace aiselkwin_core::chat::tools

@@ -4,6 +4,7 @@
 // answers go back to it, until it has said what it wants to say. Actions are only checked here: they become
 // cards, or run, when the turn is over.
 
+#include "core/base/cancel.h"
 #include "core/chat/parser.h"
 #include "core/chat/perception.h"
 #include "core/chat/session.h"
@@ -33,6 +34,7 @@ struct ToolLoopRequest {
     std::string text;
     std::vector<providers::ChatImage> images;
     providers::TextSink text_sink;
+    CancelToken token; // the turn's: a stop while the turn was being prepared is not lost
     std::optional<std::filesystem::path> video;
     std::optional<FfmpegToolContext> ffmpeg;                   // offers ffmpeg_help and recipe
     perception::PerceptionContext const* perception = nullptr; // offers the tools that perceive the video
@@ -48,10 +50,10 @@ struct ToolTurnOutcome {
     bool cut = false; // the last answer, at the model's length limit
 };
 
-// Blocks until the turn is over; cancelling the session's request ends it soon.
+// Blocks until the turn is over; cancelling its token, or the session's request, ends it soon.
 [[nodiscard]] std::expected<ToolTurnOutcome, session::SessionError> run_tool_loop(ToolLoopRequest request);
 
-// The action calls of a turn as blocks of text, for one in which the model said nothing else.
+// The turn's actions as they stand in a text, for a turn in which the model said nothing else.
 std::string action_calls_text(ToolTurnOutcome const& outcome);
 
 } // namespace aiselkwin_core::chat::tools

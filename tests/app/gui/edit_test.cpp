@@ -1,5 +1,6 @@
 #include "app/gui/edit.h"
 
+#include "app/gui/fonts.h"
 #include "tests/support/bench.h"
 
 namespace AiSelkwin::gui {
@@ -122,6 +123,157 @@ TEST(Edit, TextReachesTheFieldThatHasTheFocusWhenItIsTyped) {
     EXPECT_EQ(second, "2");
 }
 
+TEST(Edit, OnlyClicksOnTheSamePlaceCountTogether) {
+    Field field("one two three four");
+    Point const first{3, 17}, second{60, 17};
+    field.frame(Bench::click_at(first));
+    field.frame(Bench::click_at(second), Seconds(0.1));
+    field.type("X");
+    EXPECT_EQ(field.text.size(), 19u) << field.text << ": two clicks on two places select nothing";
+
+    field.text = "one two three four";
+    field.frame();
+    std::vector<Event> slow; // within one frame of a busy machine, yet a second apart
+    slow.push_back(PointerPressed{first, Button::Primary, {}, std::chrono::milliseconds(1000)});
+    slow.push_back(PointerReleased{first});
+    slow.push_back(PointerPressed{first, Button::Primary, {}, std::chrono::milliseconds(2000)});
+    slow.push_back(PointerReleased{first});
+    field.act(std::move(slow));
+    field.type("X");
+    EXPECT_EQ(field.text.size(), 19u) << field.text;
+}
+
+TEST(Edit, ADragAfterADoubleClickGoesOnInWords) {
+    Field field("one two three four");
+    float const middle_of_three = 17 + field.context.layout("one two th", {}).width();
+    field.frame(Bench::click_at({40, 17}));
+    std::vector<Event> events;
+    events.push_back(PointerPressed{{40, 17}});
+    events.push_back(PointerMoved{{middle_of_three - 17, 17}});
+    events.push_back(PointerReleased{{middle_of_three - 17, 17}});
+    field.frame(std::move(events), Seconds(0.1));
+    field.act({Copy{}});
+    EXPECT_EQ(field.clipboard, "two three");
+}
+
+TEST(Edit, ScrollsWhileADragRestsBeyondTheEdge) {
+    std::string long_line;
+    for (int i = 100; i < 200; i++)
+        long_line += std::to_string(i) + " ";
+    Field field(long_line);
+    field.press(Key::Home);
+    field.frame({PointerPressed{{100, 17}}, PointerMoved{{250, 17}}});
+    for (int i = 0; i < 600; i++)
+        field.frame({}, Seconds(1 / 60.));
+    field.frame({PointerReleased{{250, 17}}});
+    field.act({Copy{}});
+    EXPECT_TRUE(field.clipboard.ends_with("199 ")) << field.clipboard;
+}
+
+TEST(Edit, AShortenedTextStaysInView) {
+    Field field;
+    std::string words;
+    for (int i = 0; i < 40; i++)
+        words += "word ";
+    field.act({Paste(words)});
+    for (int i = 0; i < 185; i++)
+        field.press(Key::Backspace);
+    EXPECT_EQ(field.text, "word word word ");
+    field.frame();
+    EXPECT_EQ(field.context.last().texts.back().rect.left, 0) << "the whole of it";
+}
+
+TEST(Edit, OneStepTakesBackAWordOrWhatWasDoneWithoutAPause) {
+    Field field;
+    auto const type = [&](std::string_view letters) {
+        for (char const& c : letters)
+            field.frame({Typed(std::string_view(&c, 1))}, Seconds(0.1));
+    };
+    type("one two");
+    field.frame({}, Seconds(3));
+    type("s");
+    for (std::string_view left : {"one two", "one ", ""}) {
+        field.press(Key::Z, ctrl);
+        EXPECT_EQ(field.text, left);
+    }
+    type("one two");
+    for (int i = 0; i < 5; i++)
+        field.frame({KeyPressed{Key::Backspace}}, Seconds(0.1));
+    EXPECT_EQ(field.text, "on");
+    field.press(Key::Z, ctrl);
+    EXPECT_EQ(field.text, "one");
+    field.press(Key::Z, ctrl);
+    EXPECT_EQ(field.text, "one two");
+}
+
+TEST(Edit, AnAccentOfItsOwnIsShownOnItsLetterAndStaysInTheText) {
+    Context context;
+    EXPECT_EQ(context.layout("cafe\u0301", {}).shaped()->glyphs.size(),
+              context.layout("café", {}).shaped()->glyphs.size());
+    Field field("cafe\u0301s");
+    field.press(Key::Left);
+    field.press(Key::Left);
+    field.type("-");
+    EXPECT_EQ(field.text, "caf-e\u0301s");
+}
+
+TEST(Edit, GrowsWithItsTextAndMovesByPages) {
+    EditOptions const options{.margins = Insets::all(10), .lines = true};
+    Context context;
+    EXPECT_EQ(rows_in_edit(context, 300, "", options), 1);
+    EXPECT_EQ(rows_in_edit(context, 300, "one\n", options), 2);
+    EXPECT_GT(rows_in_edit(context, 300, std::string(200, 'w'), options), 5);
+
+    Field field("", true);
+    field.text = "0";
+    for (int i = 1; i < 30; i++)
+        field.text += "\n" + std::to_string(i);
+    field.press(Key::Home, ctrl);
+    field.press(Key::PageDown);
+    field.press(Key::PageDown);
+    field.press(Key::PageUp);
+    field.type("x");
+    int const page = static_cast<int>(200 / context.layout("0", {}).height()) - 1;
+    EXPECT_NE(field.text.find("x" + std::to_string(page) + "\n"), field.text.npos) << field.text;
+}
+
+TEST(Edit, PastedPicturesAreTheViews) {
+    std::string text;
+    int pictures = 0;
+    Bench bench([&](Ui& ui) {
+        edit(ui, {0, 0, 200, 34}, "name", text, {.name = "Name"});
+        pictures += ui.take<Paste>([](Paste const& paste) { return paste.picture != nullptr; });
+    });
+    bench.click("Name");
+    Paste paste("");
+    paste.picture = std::make_shared<Picture const>();
+    std::vector<Event> events;
+    events.push_back(std::move(paste));
+    bench.act(std::move(events));
+    EXPECT_EQ(pictures, 1);
+}
+
+TEST(Edit, AKeyIsNobodyElsesAlsoWhileItIsShown) {
+    SecretText key;
+    bool masked = true;
+    Bench bench([&](Ui& ui) { edit(ui, {0, 0, 200, 34}, "key", key, {.name = "Key", .masked = masked}); });
+    bench.click("Key");
+    bench.type("sk-1");
+    for (bool const hidden : {true, false}) {
+        masked = hidden;
+        EXPECT_TRUE(bench.frame({Composing("abc", 3)}).secret);
+        EXPECT_TRUE(bench.context.last().texts.empty());
+        EXPECT_EQ(bench.control("Key").access.value, "");
+        EXPECT_TRUE(bench.control("Key").secret);
+    }
+    bench.act({Composing("", 0)});
+    bench.press(Key::Z, ctrl);
+    EXPECT_EQ(key.view(), "sk-1") << "no copies are kept to be undone";
+    key = SecretText("late"); // read from the keyring while the field has the focus
+    bench.type("r");
+    EXPECT_EQ(key.view(), "later");
+}
+
 TEST(Edit, APasswordIsNeitherShownNorCopied) {
     SecretText key("sé");
     Bench bench([&](Ui& ui) { edit(ui, {0, 0, 200, 34}, "key", key, {.name = "Key", .masked = true}); });
@@ -153,6 +305,9 @@ TEST(Edit, TheViewMayTakeEnterBeforeTheField) {
     bench.press(Key::Enter);
     EXPECT_EQ(sent, "one\ntwo");
     EXPECT_EQ(text, "");
+    bench.act({Typed("three"), KeyPressed{Key::Enter}, Typed("four")});
+    EXPECT_EQ(sent, "three") << "in the order typed, also within one frame";
+    EXPECT_EQ(text, "four");
 }
 
 } // namespace

@@ -12,6 +12,7 @@ using namespace aiselkwin_core;
 using aiselkwin_tests::small_film;
 using aiselkwin_tests::TemporaryFolder;
 using i18n::tr;
+namespace wish = session::wish;
 
 namespace {
 
@@ -36,7 +37,6 @@ TEST(PlayerView, PlaysAFilmFromItsFirstPictureToItsEnd) {
     screen.frame();
     EXPECT_TRUE(screen.shows(tr("Player.Opening")));
     screen.until([&] { return screen.is_loaded(); });
-    EXPECT_TRUE(std::exchange(screen.player.requests.just_opened, false));
     EXPECT_EQ(screen.player.pictures_shown(), 1);
     EXPECT_FALSE(screen.frame().next) << "a paused film needs no frames";
 
@@ -53,7 +53,6 @@ TEST(PlayerView, LoadsOnlyTheLastFileThatWasAskedFor) {
     screen.player.request_open({.video = small_film()});
     screen.open(aiselkwin_tests::small_sound());
     EXPECT_EQ(screen.player.video(), aiselkwin_tests::small_sound());
-    EXPECT_EQ(screen.player.previous_video, small_film());
 }
 
 TEST(PlayerView, SaysWhyAFileCannotBePlayedAndOffersAnother) {
@@ -62,7 +61,7 @@ TEST(PlayerView, SaysWhyAFileCannotBePlayedAndOffersAnother) {
     screen.open(folder.file("film.mp4", "no film at all"));
     EXPECT_TRUE(screen.shows(tr("Player.Unreadable")));
     screen.click(tr("Player.Open"));
-    EXPECT_TRUE(screen.player.requests.open_requested);
+    EXPECT_TRUE(screen.wished<wish::PickVideo>());
     screen.open(small_film());
     EXPECT_TRUE(screen.is_loaded());
 }
@@ -74,7 +73,7 @@ TEST(PlayerView, OpensAVideoWhereItWasLeftOnceFfmpegIsThere) {
         screen.open(small_film(), {transport::Seek{seconds(1)}});
         EXPECT_TRUE(screen.shows(tr("FfmpegSetup.Missing")));
         screen.click(tr("FfmpegSetup.ChooseFolder"));
-        EXPECT_TRUE(screen.player.ffmpeg_setup.choose_folder_requested);
+        EXPECT_TRUE(screen.wished<wish::PickFfmpegFolder>());
     }
     screen.player.ffmpeg_setup.start_locate(ffmpeg::locate::search_folders());
     screen.until([&] { return screen.is_loaded(); });
@@ -135,7 +134,7 @@ TEST(PlayerView, KeepsTheMarkersInOrder) {
     auto const& markers = screen.player.loaded()->markers;
     EXPECT_EQ(markers.start, seconds(1));
     EXPECT_FALSE(markers.end) << "nothing would lie between them";
-    EXPECT_EQ(std::exchange(screen.player.requests.marker_notice, {}), tr("Markers.EndBeforeStart"));
+    EXPECT_EQ(screen.wished<wish::Notify>().value().text, tr("Markers.EndBeforeStart"));
     EXPECT_EQ(screen.player.chips().back().text, tr("Suggestions.CutClip"));
 
     screen.player.route_command(transport::SeekForward{milliseconds(500)});
@@ -174,7 +173,7 @@ TEST(PlayerView, MovesAsEachCommandSays) {
 
 TEST(PlayerView, GoesOnWithTheSoundOfADeviceThatOpensLate) {
     PlayerScreen screen;
-    EXPECT_TRUE(std::exchange(screen.player.requests.sound_wanted, false));
+    EXPECT_TRUE(screen.wished<wish::RenewSound>());
     auto [answer, receiver] = channel<std::optional<player::SoundLink>>();
     screen.player.await_sound(std::move(receiver));
     screen.open(small_film(), {transport::Play{}});
@@ -195,7 +194,7 @@ TEST(PlayerView, GoesOnWithTheSoundOfADeviceThatOpensLate) {
 
     ends.link.clock().lost = true;
     screen.player.request_open({.video = small_film()});
-    EXPECT_TRUE(screen.player.requests.sound_wanted);
+    EXPECT_TRUE(screen.wished<wish::RenewSound>());
 }
 
 } // namespace AiSelkwin::ui::test

@@ -1,5 +1,6 @@
 #include "core/chat/history_store.h"
 
+#include "core/base/text.h"
 #include "core/chat/history_store/store.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/temporary_folder.h"
@@ -61,6 +62,16 @@ TEST_F(HistoryStoreTest, KeepsAConversationBetweenRuns) {
     EXPECT_EQ(second.read_latest(video), std::vector<StoredMessage>());
     EXPECT_THAT(finish(second), IsEmpty());
     EXPECT_FALSE(fs::exists(file));
+}
+
+TEST_F(HistoryStoreTest, ErasesWhatAnInterruptedWriteLeft) {
+    temporary.file("history" / file.filename(), "broken");
+    temporary.file("history" / fs::path(file.filename().native() + ".123.4.tmp"));
+    temporary.file("history" / fs::path(file.filename().native() + ".unreadable-100"));
+    temporary.file("history" / fs::path(std::string(64, 'a') + ".json.123.4.tmp")); // another film's
+    EXPECT_EQ(HistoryFiles(folder).clear_history(video), 2U);
+    EXPECT_THAT(names(), ElementsAre(".json.123.4.tmp", ".json.unreadable-100",
+                                     testing::StartsWith(".json.unreadable-1")));
 }
 
 TEST_F(HistoryStoreTest, SetsUnusableFilesAsideBeforeItWrites) {
@@ -150,6 +161,18 @@ TEST(HistoryLimits, DropTheOldestUpToAQuestion) {
 
     std::vector<StoredMessage> const large(3, {StoredRole::User, std::string(200'000, 'x'), 1});
     EXPECT_THAT(fit_to_limits(large, "key"), SizeIs(2));
+
+    std::vector<StoredMessage> long_answer = conversation("Why?");
+    for (std::string const piece : {"x", "é", "\x01", "\n"}) { // escapes make some texts longer
+        long_answer[1].text.clear();
+        while (long_answer[1].text.size() < 530'000)
+            long_answer[1].text += piece;
+        auto const kept = fit_to_limits(long_answer, "key");
+        ASSERT_THAT(kept, SizeIs(3));
+        EXPECT_EQ(kept[0], long_answer[0]);
+        EXPECT_GT(kept[1].text.size(), 25'000U);
+        EXPECT_TRUE(text::is_valid_utf8(kept[1].text) && kept[1].text.ends_with("…"));
+    }
 }
 
 } // namespace

@@ -59,6 +59,23 @@ TEST_F(ReplyParser, TakesActionsOutOfTheText) {
     EXPECT_EQ(text_of(reply.rejected[0].reason), "not an action: no \"action\" key");
 }
 
+TEST_F(ReplyParser, FindsTheActionAfterBackticksThatOpenNothing) {
+    std::string const action = fenced(R"({"action": "refresh_directory"})");
+    for (std::string const before :
+         {"Put it between ``` and I read it.\n", "```x``` is code, and so is:\n", "```sh\necho '```'\n```\n",
+          "```json\n{\"note\": \"a \\\" and ``` here\"}\n```\n",
+          "```json\n{\"note\": \"never closed}\n```\n"}) {
+        auto const reply = parse_reply(before + action + "\nDone", video_);
+        EXPECT_EQ(reply.actions.size(), 1U) << before;
+        EXPECT_EQ(reply.text, before + "\nDone");
+    }
+    auto const reply = parse_reply(
+        "  " + fenced(R"({"action": "ffmpeg", "arguments": "-metadata title='```'", "output": "a.mp4"})"),
+        video_);
+    ASSERT_EQ(reply.actions.size(), 1U);
+    EXPECT_EQ(std::get<FfmpegAction>(reply.actions[0].action).arguments, "-metadata title='```'");
+}
+
 TEST_F(ReplyParser, AcceptsEightActions) {
     std::string list = R"([{"action": "transcribe"})"; // refused without a video, so it takes no place
     for (int i = 0; i < 9; ++i)

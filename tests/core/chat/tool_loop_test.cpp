@@ -52,6 +52,7 @@ protected:
     net::client::HttpClient client = net::client::shared_client().value();
     session::ChatSession conversation;
     ToolRefusalSet refusals;
+    CancelFlag turn_stop;
     std::string shown;
 };
 
@@ -81,6 +82,41 @@ TEST_F(ToolLoop, AnswersCallsUntilTheModelIsDone) {
     EXPECT_THAT(json::to_text(server.request(1)),
                 HasSubstr("available now: -map 0:V:0 -map 0:a? -c:v libx264"));
     EXPECT_THAT(offered(1), SizeIs(13));
+}
+
+TEST_F(ToolLoop, ReadsTheTextWhenNoActionWasCalled) {
+    std::string const block = "```json\n{\"action\":\"refresh_directory\"}\n```";
+    server.answer({.text = {"I check"}, .calls = {call("recipe"), call("dance")}});
+    server.answer({.text = {block}});
+    auto const outcome = turn();
+    ASSERT_TRUE(outcome) << text_of(outcome.error());
+    EXPECT_THAT(outcome->reply.actions, SizeIs(1));
+    EXPECT_EQ(outcome->reply.text, "I check\n\n");
+    EXPECT_EQ(action_calls_text(*outcome), outcome->text);
+
+    // After a call the text only repeats what was called.
+    server.answer({.text = {block}, .calls = {call("refresh_directory")}});
+    server.answer({.text = {"Done"}});
+    auto const called = turn();
+    ASSERT_TRUE(called) << text_of(called.error());
+    EXPECT_THAT(called->reply.actions, SizeIs(1));
+}
+
+TEST_F(ToolLoop, EndsWithAnAnswerThatWasCutInsideACall) {
+    auto const cut = aiselkwin_tests::AnswerEnd::LengthLimit;
+    server.answer({.calls = {call("ffmpeg", R"({"arguments":"-an)")}, .end = cut});
+    auto const outcome = turn();
+    ASSERT_TRUE(outcome) << text_of(outcome.error());
+    EXPECT_TRUE(outcome->cut);
+    EXPECT_THAT(outcome->reply.rejected, SizeIs(0));
+    EXPECT_THAT(conversation.snapshot_messages(), SizeIs(2));
+
+    server.answer({.calls = {call("refresh_directory", "{}"), call("ffmpeg")}, .end = cut});
+    auto const half = turn();
+    ASSERT_TRUE(half) << text_of(half.error());
+    EXPECT_THAT(half->reply.actions, SizeIs(1));
+    EXPECT_THAT(half->reply.rejected, SizeIs(0));
+    EXPECT_THAT(server.requests(), SizeIs(2));
 }
 
 TEST_F(ToolLoop, LetsTheModelPerceiveTheVideo) {
@@ -162,20 +198,42 @@ TEST_F(ToolLoop, FailsWhenToolsAreRefusedLate) {
     EXPECT_FALSE(conversation.is_busy());
 }
 
-TEST_F(ToolLoop, EndsWhenTheUserStopsIt) {
-    server.answer({.text = {"Never"}, .calls = {call("refresh_directory")}});
-    server.answer({.text = {" shown"}});
-    auto const outcome =
-        run_tool_loop({.session = conversation,
-                       .refusals = refusals,
-                       .client = client,
-                       .provider = provider,
-                       .model = "model-1",
-                       .text = "Go",
-                       .text_sink = [this](std::string_view) { conversation.cancel_running(); }});
+TEST_F(ToolLoop, AsksNobodyWhenItWasStoppedBeforeItBegan) {
+    server.answer({.text = {"Never shown"}});
+    turn_stop.request_stop();
+    auto const outcome = run_tool_loop({.session = conversation,
+                                        .refusals = refusals,
+                                        .client = client,
+                                        .provider = provider,
+                                        .model = "model-1",
+                                        .text = "Go",
+                                        .text_sink = [](std::string_view) {},
+                                        .token = turn_stop.get_token()});
     ASSERT_FALSE(outcome);
     EXPECT_EQ(outcome.error(), session::SessionError(providers::ProviderError(providers::WasCancelled{})));
-    EXPECT_FALSE(conversation.is_busy());
+    EXPECT_THAT(server.requests(), SizeIs(0));
+    EXPECT_THAT(conversation.snapshot_messages(), SizeIs(0));
+}
+
+TEST_F(ToolLoop, EndsWhenTheUserStopsIt) {
+    std::function<void()> const stops[] = {[&] { conversation.cancel_running(); },
+                                           [&] { turn_stop.request_stop(); }};
+    for (auto const& stop : stops) {
+        server.answer({.text = {"Never"}, .calls = {call("refresh_directory")}});
+        auto const outcome = run_tool_loop({.session = conversation,
+                                            .refusals = refusals,
+                                            .client = client,
+                                            .provider = provider,
+                                            .model = "model-1",
+                                            .text = "Go",
+                                            .text_sink = [&](std::string_view) { stop(); },
+                                            .token = turn_stop.get_token()});
+        ASSERT_FALSE(outcome);
+        EXPECT_EQ(outcome.error(),
+                  session::SessionError(providers::ProviderError(providers::WasCancelled{})));
+        EXPECT_FALSE(conversation.is_busy());
+    }
+    EXPECT_THAT(server.requests(), SizeIs(2));
 }
 
 TEST_F(ToolLoop, DropsTheActionsOfATurnThatIsStoppedAtItsEnd) {

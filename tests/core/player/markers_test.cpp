@@ -11,30 +11,32 @@ namespace {
 
 using testing::HasSubstr;
 
-class MarkersStore : public testing::Test {
+class MarkersFile : public testing::Test {
 protected:
     aiselkwin_tests::TemporaryFolder folder;
     std::filesystem::path store = folder.path() / "markers";
     std::filesystem::path video = folder.file("film.mp4");
-    std::filesystem::path file = chat::history_store::file_name_for(store, video.native());
+    std::string key = chat::history_store::video_key(video);
+    std::filesystem::path file = chat::history_store::file_name_for(store, key);
 };
 
-TEST_F(MarkersStore, BringsBackWhatWasSet) {
-    EXPECT_EQ(read_markers_file(store, video), Markers());
+TEST_F(MarkersFile, BringsBackWhatWasSet) {
+    EXPECT_EQ(read_markers_file(store, key), Markers());
     Markers const markers{.start = Duration(1, 999'999'900), .end = {}};
-    ASSERT_TRUE(write_markers_file(store, video, markers));
+    ASSERT_TRUE(write_markers_file(store, key, markers));
     EXPECT_EQ(aiselkwin_tests::read_file(file),
               fmt::format(R"({{"version":1,"video":"{}","start_ms":1999,"end_ms":null}})", video.native()));
     std::filesystem::create_symlink(video, folder.path() / "link.mp4");
-    EXPECT_EQ(read_markers_file(store, folder.path() / "link.mp4"), Markers{.start = milliseconds(1999)});
+    EXPECT_EQ(read_markers_file(store, chat::history_store::video_key(folder.path() / "link.mp4")),
+              Markers{.start = milliseconds(1999)});
 
-    auto const refused = write_markers_file(folder.path() / "IASELKWIN/markers", video, markers);
+    auto const refused = write_markers_file(folder.path() / "IASELKWIN/markers", key, markers);
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.error().text(), "the old version's folder is never written");
     EXPECT_FALSE(std::filesystem::exists(folder.path() / "IASELKWIN"));
 }
 
-TEST_F(MarkersStore, IgnoresFilesThatItCannotTrust) {
+TEST_F(MarkersFile, IgnoresFilesThatItCannotTrust) {
     auto const record = [&](std::string_view members) {
         return fmt::format(R"({{{},"video":"{}"}})", members, video.native());
     };
@@ -58,9 +60,21 @@ TEST_F(MarkersStore, IgnoresFilesThatItCannotTrust) {
     aiselkwin_tests::LogLines log;
     for (auto const& c : cases) {
         folder.file(file, c.content);
-        EXPECT_EQ(read_markers_file(store, video), c.markers) << c.log;
+        EXPECT_EQ(read_markers_file(store, key), c.markers) << c.log;
         EXPECT_THAT(log.take(), testing::ElementsAre(HasSubstr(c.log)));
     }
+}
+
+TEST_F(MarkersFile, AnswersFromMemoryUntilTheWriterHasWritten) {
+    using std::chrono::steady_clock;
+    for (bool const kept : {true, false}) {
+        MarkersStore markers(kept ? std::optional(store) : std::nullopt);
+        for (int second = 1; second <= 20; ++second)
+            markers.write(key, {.start = seconds(second)});
+        EXPECT_EQ(markers.read(key).start, seconds(20));
+        markers.stop_writer(steady_clock::now() + std::chrono::seconds(30));
+    }
+    EXPECT_EQ(read_markers_file(store, key).start, seconds(20));
 }
 
 } // namespace

@@ -52,13 +52,24 @@ TEST(Vision, IsGuessedFromTheModelsName) {
         catalog::VisionSupport support;
         bool active;
     } const cases[] = {
-        {"openai", " GPT-4o ", Yes, true},         {"openai", "gpt-4-turbo-preview", Yes, true},
-        {"openai", "gpt-4-0613", No, false},       {"openai", "gpt-4", No, false},
-        {"anthropic", "claude-2.1", No, false},    {"anthropic", "claude-next", Unknown, true},
-        {"grok", "grok-3", Unknown, false},        {"ollama", "gemma3:4b", Yes, true},
-        {"ollama", "gpt-4o", Unknown, false},      {"openrouter", "openai/gpt-4o", Yes, true},
-        {"openrouter", "gpt-4o/", Unknown, false}, {"openrouter", "openai/gpt-4", No, false},
+        {"openai", " GPT-4o ", Yes, true},
+        {"openai", "gpt-4-turbo-preview", Yes, true},
+        {"openai", "gpt-4-0613", No, false},
+        {"openai", "gpt-4", No, false},
+        {"anthropic", "claude-2.1", No, false},
+        {"anthropic", "claude-next", Unknown, true},
+        {"grok", "grok-3", Unknown, false},
+        {"ollama", "gemma3:4b", Yes, true},
+        {"ollama", "gpt-4o", Unknown, false},
+        {"openrouter", "openai/gpt-4o", Yes, true},
+        {"openrouter", "gpt-4o/", Unknown, false},
+        {"openrouter", "openai/gpt-4", No, false},
         {"openai", "  ", Unknown, true},
+        {"mistral", "mistral-medium-latest", Yes, true},
+        {"mistral", "codestral-latest", Unknown, false},
+        {"openrouter", "anthropic/claude-sonnet-5", Yes, true},
+        {"openrouter", "google/gemini-3-pro", Yes, true},
+        {"ollama", "qwen3-vl:8b", Yes, true},
     };
     for (auto const& c : cases) {
         EXPECT_EQ(catalog::model_supports_vision(c.provider, c.model), c.support) << c.model;

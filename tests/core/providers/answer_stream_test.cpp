@@ -91,6 +91,7 @@ TEST(AnswerStream, TellsHowAnAnswerEnded) {
 }
 
 TEST(AnswerStream, ReadsWhatProvidersDoDifferently) {
+    auto const too_long = text_of(ContextExceeded{});
     struct {
         WireKind kind;
         std::string_view body, expected;
@@ -121,6 +122,10 @@ TEST(AnswerStream, ReadsWhatProvidersDoDifferently) {
          "rate limited (HTTP 429)"},
         {WireKind::OpenAiCompatible, "data: <html>\n\n",
          "unreadable answer: a stream event that is not a chat completion chunk"},
+        {WireKind::OpenAiCompatible,
+         R"(data: {"error":{"code":400,"message":"the request exceeds the available context size"}})"
+         "\n\n",
+         too_long},
         {WireKind::Anthropic,
          R"(data: {"type":"message_delta","delta":{"stop_reason":"model_context_window_exceeded"}})"
          "\n\ndata: {\"type\":\"message_stop\"}\n\n",
@@ -138,7 +143,10 @@ TEST(AnswerStream, ReadsWhatProvidersDoDifferently) {
          "\n"
          R"({"done":true})",
          "[a]: a"},
+        {WireKind::Gemini, "data: {\"candidates\":[{\"finishReason\":\"MALFORMED_FUNCTION_CALL\"}]}\n\n",
+         "unreadable answer: a tool call that the model did not write properly"},
         {WireKind::Ollama, R"({"error":"model 'x' not found"})", "model not found"},
+        {WireKind::Ollama, R"({"error":"prompt too long; exceeded max context length"})", too_long},
         {WireKind::Ollama, "{\n", "unreadable answer: an unreadable NDJSON stream"},
     };
     for (auto const& c : cases)

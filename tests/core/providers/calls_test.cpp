@@ -54,7 +54,8 @@ TEST(ProviderCalls, SendTheConversationAsEachProviderWantsIt) {
                                                {ChatRole::Assistant, "  ", {}},
                                                {ChatRole::User, "Two", {}},
                                                {ChatRole::System, "Be kind.", {}},
-                                               {ChatRole::Assistant, "Three", {}}}};
+                                               {ChatRole::Assistant, "Three", {}},
+                                               {ChatRole::Assistant, "Four", {}}}};
     struct {
         std::string_view provider, target, key_header, key, accept, body;
     } const cases[] = {
@@ -66,19 +67,19 @@ TEST(ProviderCalls, SendTheConversationAsEachProviderWantsIt) {
                 {"role": "assistant", "content": "  "},
                 {"role": "user", "content": "Two"},
                 {"role": "system", "content": "Be kind."},
-                {"role": "assistant", "content": "Three"}]})"},
+                {"role": "assistant", "content": "Three\n\nFour"}]})"},
         {"anthropic", "/messages", "x-api-key", "key-1", "text/event-stream", R"({
             "model": "model-1", "stream": true, "max_tokens": 4096, "system": "Be short.\n\nBe kind.", "messages": [
                 {"role": "user", "content": [
                     {"type": "image", "source": {"type": "base64", "media_type": "image/png", "data": "cG5n"}},
                     {"type": "text", "text": "One\n\nTwo"}]},
-                {"role": "assistant", "content": "Three"}]})"},
+                {"role": "assistant", "content": "Three\n\nFour"}]})"},
         {"gemini", "/models/model-1:streamGenerateContent?alt=sse", "x-goog-api-key", "key-1",
          "text/event-stream", R"({
             "systemInstruction": {"parts": [{"text": "Be short.\n\nBe kind."}]}, "contents": [
                 {"role": "user", "parts": [{"text": "One"},
                     {"inline_data": {"mime_type": "image/png", "data": "cG5n"}}, {"text": "Two"}]},
-                {"role": "model", "parts": [{"text": "Three"}]}]})"},
+                {"role": "model", "parts": [{"text": "Three"}, {"text": "Four"}]}]})"},
         {"ollama", "/api/chat", "authorization", "", "application/x-ndjson", R"({
             "model": "model-1", "stream": true, "options": {"num_ctx": 8192}, "messages": [
                 {"role": "system", "content": "Be short."},
@@ -86,7 +87,8 @@ TEST(ProviderCalls, SendTheConversationAsEachProviderWantsIt) {
                 {"role": "assistant", "content": "  "},
                 {"role": "user", "content": "Two"},
                 {"role": "system", "content": "Be kind."},
-                {"role": "assistant", "content": "Three"}]})"},
+                {"role": "assistant", "content": "Three"},
+                {"role": "assistant", "content": "Four"}]})"},
     };
     for (auto const& c : cases) {
         ProviderServer server;
@@ -189,7 +191,7 @@ TEST(ProviderCalls, DescribeToolsAndWriteAStepOfTheirOwn) {
              look_at + R"(}}, {"type": "function", "function": {"name": "list", "description": "Lists",
                  "parameters": {"type": "object", "properties": {}}}}])",
          R"([{"role": "assistant", "content": " ", "tool_calls": [
-                {"id": "a", "type": "function", "function": {"name": "list", "arguments": "no JSON"}},
+                {"id": "a", "type": "function", "function": {"name": "list", "arguments": "{}"}},
                 {"id": "b", "type": "function", "function": {"name": "list", "arguments": "{}"}}]},
              {"role": "tool", "tool_call_id": "a", "content": "none"}])"},
         {"anthropic", "messages",
@@ -231,6 +233,7 @@ TEST(ProviderCalls, SetTheTextOfOneRequestApartFromTheLast) {
 
 TEST(ProviderCalls, ExplainRefusals) {
     std::string const no_tools = "request not sent: a model that does not support tools";
+    auto const too_long = text_of(ContextExceeded{});
     struct {
         std::string_view provider;
         PlainAnswer refusal;
@@ -239,11 +242,25 @@ TEST(ProviderCalls, ExplainRefusals) {
         {"openai", {401, "model not found"}, "the API key was refused (HTTP 401)"},
         {"openai", {400, R"({"error":{"message":"The model `x` was Not Found"}})"}, "model not found"},
         {"openai", {400, R"({"error":"path not found"})"}, "unexpected HTTP status 400"},
+        {"deepseek", {400, R"({"error":{"message":"Model Not Exist"}})"}, "model not found"},
+        {"mistral",
+         {400, R"({"object":"error","message":"Invalid model: x","code":"1500"})"},
+         "model not found"},
+        {"openai", {400, R"({"error":{"message":"Too long","code":"context_length_exceeded"}})"}, too_long},
+        {"lmstudio", {400, R"({"error":"loaded with context length of only 4096 tokens"})"}, too_long},
+        {"anthropic", {400, R"({"error":{"message":"prompt is too long: 9 tokens > 8 maximum"}})"}, too_long},
+        {"gemini",
+         {400, R"({"error":{"message":"The input token count (9) exceeds the maximum number"}})"},
+         too_long},
         {"openai", {429, "", {{"Retry-After", "120"}}}, "rate limited (HTTP 429), retry in 120 s"},
         {"openai", {402, ""}, "unexpected HTTP status 402"},
         {"openai", {400, "This model does not support TOOLS"}, no_tools},
         {"openai", {400, "the tools field is malformed"}, "unexpected HTTP status 400"},
         {"openai", {500, "tools not supported"}, "the provider failed (HTTP 500)"},
+        {"openai",
+         {400,
+          R"({"error":"\"auto\" tool choice requires --enable-auto-tool-choice and --tool-call-parser"})"},
+         no_tools},
         {"openrouter", {404, "No endpoints found that support tool use"}, no_tools},
         {"anthropic", {400, R"({"error":{"message":"model not found"}})"}, "unexpected HTTP status 400"},
         {"anthropic", {529, ""}, "the provider failed (HTTP 529)"},

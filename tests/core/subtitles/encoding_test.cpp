@@ -22,6 +22,8 @@ TEST(Encoding, EvidenceInItsOrder) {
         {"\xFE\xFF\0x"sv, {}, "x", "UTF-16BE"},
         {"a\r\nb\rc\n", " UTF-8 ", "a\nb\nc\n", "UTF-8"},
         {"\xC3\xA9", {}, "é", "UTF-8"},
+        {"one\r\r\n\r\r\ntwo\r\rthree", {}, "one\n\ntwo\n\nthree", "UTF-8"},
+        {"ééééé ééééé \x93", {}, "ééééé ééééé “", "UTF-8"}, // one stray byte among letters that are fine
         {"\xC3\xA9\x80", "latin1", "Ã©€", "windows-1252"},
         {"\xCF\xF0\xE8\xE2\xE5\xF2", "CP1251", "Привет", "windows-1251"},
         {"\xAE\xBE", "koi8-u", "ўЎ", "KOI8-U"},

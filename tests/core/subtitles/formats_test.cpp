@@ -49,11 +49,11 @@ TEST(SubRip, ReadsWhatCanBeReadAndCountsTheRest) {
     auto const result =
         parsed("\n1\n00:00:01,000 --> 00:00:02,000 X1:10 X2:20\n  <i>Hi</i>\nyou --> me\n \t\n"
                "00:00:03.000-->00:00:03.000\n"
-               "\u00A0\n3\nx\n00:00:04,000 --> 00:00:05,000\ntoo deep\n\n"
+               "\u00A0\n"
                "4\n00:00:07,000 --> 00:00:06,000\nbackwards\n\nno times\n\n"
                "5\n00:00:08,000 --> 00:00:09,000\r\nlast",
                Srt);
-    EXPECT_EQ(result.skipped, 3u);
+    EXPECT_EQ(result.skipped, 1u);
     ASSERT_EQ(result.document.cues.size(), 3u);
     EXPECT_EQ(result.document.cues[0],
               (Cue{.text = "  <i>Hi</i>\nyou --> me", .start_ms = 1000, .end_ms = 2000}));
@@ -62,6 +62,33 @@ TEST(SubRip, ReadsWhatCanBeReadAndCountsTheRest) {
     EXPECT_EQ(write_text(result.document), "1\n00:00:01,000 --> 00:00:02,000\n  <i>Hi</i>\nyou --> me\n\n"
                                            "2\n00:00:03,000 --> 00:00:03,000\n\n"
                                            "3\n00:00:08,000 --> 00:00:09,000\nlast\n");
+}
+
+TEST(SubRip, FindsTheCuesOfBrokenFiles) {
+    struct {
+        std::string_view fault, text, cues;
+        std::size_t skipped;
+    } const cases[] = {
+        {"no blank lines", "1\n00:01,0 --> 00:02,0\na\n2\n00:03,0 --> 00:04,0\n42\n\n00:05,0 --> 00:06,0\nc",
+         "1000 a|3000 42|5000 c|", 0},
+        {"blank lines in a cue", "1\n00:01,0 --> 00:02,0\n\na\n\nb\n\n2\n\n00:03,0 --> 00:04,0\nc\n\n3\n",
+         "1000 a\nb|3000 c|", 1},
+        {"an unreadable time",
+         "x\n\n1\n00:01,0 --> 00:02,0\na\n\n2\n00:03,0 --> never\nb\n\nc\n\n"
+         "3\n00:05,0 --> 00:06,0\nd\n4\n00:07,0 --> \ne",
+         "1000 a|5000 d|", 3},
+        {"spaces in times",
+         "1\n0: 0:26, 26 --> 0: 0:28, 50\na\n\n2\n00: 00: 30, 500 --> 00: 00: 31,500 X1:1\nb",
+         "26026 a|30500 b|", 0},
+    };
+    for (auto const& c : cases) {
+        auto const result = parsed(c.text, Srt);
+        std::string cues;
+        for (auto const& cue : result.document.cues)
+            cues += std::to_string(cue.start_ms) + " " + cue.text + "|";
+        EXPECT_EQ(cues, c.cues) << c.fault;
+        EXPECT_EQ(result.skipped, c.skipped) << c.fault;
+    }
 }
 
 TEST(SubRip, ABlankLineNeverEndsACueEarly) {
@@ -89,6 +116,14 @@ TEST(WebVtt, KeepsHeaderIdentifiersAndSettings) {
     EXPECT_EQ(loose.document.cues[0].settings, "align:start line:0");
     EXPECT_EQ(loose.document.cues[0].identifier, std::nullopt);
     EXPECT_EQ(loose.document.cues[1].identifier, "NOTES");
+}
+
+TEST(WebVtt, OnlyAnEmptyLineEndsACue) {
+    auto const result = parsed("WEBVTT\n \nintro\n00:01.000 --> 00:02.000\na\n \nb\n\nlost\n", Vtt);
+    ASSERT_EQ(result.document.cues.size(), 1u);
+    EXPECT_EQ(result.document.cues[0].identifier, "intro");
+    EXPECT_EQ(result.document.cues[0].text, "a\nb");
+    EXPECT_EQ(result.skipped, 1u);
 }
 
 TEST(WebVtt, NeedsItsSignature) {

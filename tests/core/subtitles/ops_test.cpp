@@ -1,6 +1,7 @@
 #include "core/subtitles/ops.h"
 
 #include "core/subtitles/formats.h"
+#include "core/subtitles/markup.h"
 #include "tests/support/temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -36,13 +37,32 @@ TEST(Conversion, CarriesWordsItalicBoldAndUnderline) {
         {Srt, "a < b <> <I>x</I> I <3 you <i", Ass, "a < b <> {\\i1}x{\\i0} I <3 you <i"},
         {Srt, "<i\n>x", Vtt, "&lt;i\n&gt;x"},
         {Srt, "{\\an8}Above", Vtt, "Above"}, // as tools write it that know only SubRip
+        {Srt, "A<br>B<BR />C", Ass, "A\nB\nC"},
+        {Ass, "\\{text\\} {\\i1}x{\\i0} {open \\{", Srt, "{text} <i>x</i> {open {"},
+        {Srt, "I <3 you <i>much</i>", Vtt, "I &lt;3 you <i>much</i>"},
     };
     for (auto const& c : cases)
         EXPECT_EQ(converted(c.text, c.from, c.to), c.result) << c.text;
 }
 
-TEST(Conversion, LeavesOutCommentsButNeverFromACopy) {
+TEST(Conversion, EscapesWordsAndSparesTags) {
+    struct {
+        std::string words, escaped;
+    } const cases[] = {
+        {"I <3 you <i>much</i>", "I &lt;3 you <i>much</i>"},
+        {"<v Ann>Tom & Jerry &lt; AT&T;</v> -->", "<v Ann>Tom &amp; Jerry &lt; AT&amp;T;</v> --&gt;"},
+        {"<00:01.000>press <enter>", "<00:01.000>press &lt;enter&gt;"},
+    };
+    for (auto const& c : cases) {
+        EXPECT_EQ(markup::escape_words(c.words, Vtt), c.escaped);
+        EXPECT_EQ(markup::escape_words(c.escaped, Vtt), c.escaped) << "escaped twice";
+        EXPECT_EQ(markup::escape_words(c.words, Srt), c.words);
+    }
+}
+
+TEST(Conversion, LeavesOutCommentsAndDrawingsButNeverFromACopy) {
     auto const ass = formats::parse("[Events]\nComment: 0,0:00:01.00,0:00:02.00,,,0,0,0,,note\n"
+                                    "Dialogue: 0,0:00:01.00,0:00:02.00,,,0,0,0,,{\\i1\\p1}m 0 0{\\p0}\n"
                                     "Dialogue: 7,0:00:03.00,0:00:04.00,Alt,,0,0,0,,said\n",
                                     Ass)
                          ->document;
@@ -85,6 +105,7 @@ TEST(Overlay, ShowsPlainLinesInOrder) {
     EXPECT_EQ(shown("<i>Hi</i>  \\h there\n \n{\\an8} you ", Srt), "Hi    there\nyou");
     EXPECT_EQ(shown("I <3 you & {me", Srt), "I <3 you & {me");
     EXPECT_EQ(shown("Tom &amp; &lt;b&gt;", Vtt), "Tom & <b>");
+    EXPECT_EQ(shown("&lrm;It&#39;s &amp;lt; &unknown; &#xD800;", Vtt), "\u200EIt's &lt; &unknown; &#xD800;");
     EXPECT_EQ(shown("Tom &amp; Ann", Srt), "Tom &amp; Ann");
     EXPECT_EQ(shown("{\\an8}", Srt), "nothing");
     EXPECT_EQ(shown("{\\p1}m 0 0 l 9 9", Ass), "nothing");
@@ -100,11 +121,12 @@ TEST(Overlay, ShowsPlainLinesInOrder) {
 
 TEST(Loading, GoesByTheExtension) {
     TemporaryFolder const folder;
-    std::string const text = "1\n00:00:01,000 --> 00:00:02,000\n\xE9t\xE9\n\nbroken\n";
+    std::string const text = "1\n00:00:01,000 --> 00:00:02,000\n\xE9t\xE9\n\nnever --> broken\n";
     auto const loaded = load(folder.file("Film.EN.SRT", text));
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->document.cues.at(0).text, "été");
     EXPECT_EQ(loaded->skipped, 1u);
+    EXPECT_EQ(load(folder.path() / "Film.EN.SRT", "latin1")->encoding, "windows-1252");
 
     auto const error = [](fs::path const& path) { return text_of(load(path).error()); };
     EXPECT_EQ(error("notes.txt"), "not a .srt, .vtt, .ass or .ssa file: notes.txt");

@@ -59,7 +59,7 @@ TEST(Output, NeverReplacesAnything) {
 TEST(Output, HoldsTheWholeText) {
     TemporaryFolder const folder;
     auto const srt = folder.file("a.srt", "\xEF\xBB\xBF"
-                                          "1\r\n00:00:01,000 --> 00:00:02,000\r\nHi\r\n\r\nbroken\r\n\r\n"
+                                          "1\r\n00:00:01,000 --> 00:00:02,000\r\nHi\r\n\r\n2 --> broken\r\n\r\n"
                                           "2\r\n00:00:05,000 --> 00:00:06,000\r\nfirst\r\n");
     auto const vtt = folder.file("b.vtt", "WEBVTT\n\nx\n00:05.000 --> 00:06.000\nsecond\n\nbroken\n\n"
                                           "00:03.000 --> 00:04.000 line:0\n&lt;3\n");
@@ -79,6 +79,20 @@ TEST(Output, HoldsTheWholeText) {
     auto const no_text = folder.path() / (std::string(250, '\xE9') + ".srt");
     EXPECT_EQ(error_of(convert(srt, "srt", no_text)), "none");
     EXPECT_EQ(names_in(folder.path()).size(), 6u);
+}
+
+TEST(Output, IsInTheFormatOfItsName) {
+    TemporaryFolder const folder;
+    SubtitleDocument const document{.cues = {{.text = "<i>Hi</i> & bye", .start_ms = 1000, .end_ms = 2000}}};
+    folder.file("film.fr.vtt", "");
+    auto const output = free_output(folder.path(), [](std::uint32_t attempt) {
+        return attempt == 0 ? std::string("film.fr.vtt") : fmt::format("film.{}.fr.vtt", attempt + 1);
+    });
+    EXPECT_EQ(output, folder.path() / "film.2.fr.vtt");
+    ASSERT_EQ(error_of(write_document(document, "film.srt", output)), "none");
+    EXPECT_EQ(read_file(output), "WEBVTT\n\n00:00:01.000 --> 00:00:02.000\n<i>Hi</i> &amp; bye\n");
+    EXPECT_EQ(error_of(write_document(document, "film.srt", "film.txt")),
+              "not a .srt, .vtt, .ass or .ssa file: film.txt");
 }
 
 // Start, end and words of each cue, as one text that shows a difference.

@@ -45,6 +45,7 @@ TEST(PlainText, HasNoMarkup) {
         {"<a<b>", "<a"},
         {"x\\hy\\nz\\N", "x y z\\N"},
         {"{unclosed", "{unclosed"},
+        {"A<br/>B \\{x\\}", "A\nB {x}"},
     };
     for (auto const& c : cases)
         EXPECT_EQ(plain_cue_text(c.text), c.plain) << c.text;

@@ -37,7 +37,7 @@ void PlayerView::run_commands() {
 
 void PlayerView::run(TransportCommand const& command) {
     if (std::holds_alternative<LoadSubtitle>(command)) {
-        requests.subtitle_pick_requested = requests.subtitle_pick_requested || !previewing;
+        if (!previewing) wish(session::wish::PickSubtitle{});
         return;
     }
     if (!loaded_) return;
@@ -64,7 +64,7 @@ void PlayerView::run(TransportCommand const& command) {
             video.tracks.selected_audio = choice.index;
             playback.choose_audio(video.tracks.audio[choice.index].stream);
         },
-        [&](Subtitle const& choice) { video.select_subtitle(choice.index, wake_); }, [](LoadSubtitle) {},
+        [&](Subtitle const& choice) { video.select_subtitle(choice.index); }, [](LoadSubtitle) {},
         [&](MarkIn) { set_marker(&Markers::start); }, [&](MarkOut) { set_marker(&Markers::end); },
         [&](ClearMarkers) {
             if (previewing || video.markers == Markers{}) return;
@@ -81,7 +81,7 @@ void PlayerView::set_marker(std::optional<Duration> Markers::*which) {
     markers.*which = position;
     if (markers.start && markers.end && *markers.start >= *markers.end) {
         logger.info("marker {} refused at {}s: EndBeforeStart", name, position.seconds());
-        requests.marker_notice = std::string(i18n::tr("Markers.EndBeforeStart"));
+        wish(session::wish::Notify{std::string(i18n::tr("Markers.EndBeforeStart"))});
         return;
     }
     logger.info("marker {} set at {}s", name, position.seconds());
@@ -91,10 +91,7 @@ void PlayerView::set_marker(std::optional<Duration> Markers::*which) {
 
 void PlayerView::markers_changed() {
     loaded_->suggest();
-    if (!markers_folder_) return;
-    auto const written =
-        player::markers::write_markers_file(*markers_folder_, loaded_->media.path, loaded_->markers);
-    if (!written) logger.warn("markers not written: {}", written.error().text());
+    markers_->write(loaded_->film->storage_key, loaded_->markers);
 }
 
 } // namespace AiSelkwin::ui

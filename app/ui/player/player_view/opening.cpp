@@ -1,7 +1,9 @@
 #include "app/ui/player/player_view.h"
 
 #include "app/ui/player/loaded_video.h"
+#include "core/base/log.h"
 #include "core/base/path_parts.h"
+#include "core/base/result.h"
 #include "core/i18n.h"
 #include "core/subtitles/transcript.h"
 
@@ -11,81 +13,87 @@ namespace AiSelkwin::ui {
 
 using namespace aiselkwin_core;
 
-void PlayerView::request_open(OpenRequest request) {
-    if (!previewing)
-        previous_video = loaded_      ? std::optional(loaded_->media.path)
-                         : requested_ ? std::optional(requested_->video)
-                                      : std::nullopt;
-    close_video();
-    if (sound_.renew()) requests.sound_wanted = true;
-    notice_.reset();
-    waiting_.reset();
+namespace {
+constexpr log::Logger logger{"AiSelkwin::ui::player_view"};
+}
 
+void PlayerView::request_open(OpenRequest request) {
+    waiting_.reset();
+    if (sound_.renew()) wish(session::wish::RenewSound{});
     auto const* const known = std::get_if<FfmpegSetup::Location>(&ffmpeg_setup.presence());
-    auto answer = opening::start({.video = request.video,
-                                  .ffmpeg = known ? std::optional(*known) : std::nullopt,
-                                  .ffmpeg_folder = request.ffmpeg_folder},
-                                 wake_);
-    requested_ = std::move(request);
-    if (answer) {
-        opening_ = std::move(*answer);
-    } else {
-        opening_.reset();
-        requested_.reset();
-        notice_ = opening::unreadable_notice("no opening thread: " + answer.error().detail);
-    }
+    player::opening::Question question{.video = request.video,
+                                       .ffmpeg = known ? std::optional(*known) : std::nullopt,
+                                       .ffmpeg_folder = request.ffmpeg_folder};
+    opening_ = Opening{.request = std::move(request)};
+    using player::opening::IsThere;
+    tasks_.start<IsThere>(
+        "player-open",
+        [question = std::move(question), markers = markers_](CancelToken const&,
+                                                             Sender<IsThere> const& progress) {
+            Found found{.answer = player::opening::open(question, progress)};
+            if (auto const* const film = std::get_if<Film>(&found.answer))
+                found.markers = markers->read((*film)->storage_key);
+            return found;
+        },
+        [this](IsThere) { make_room(); },
+        [this](std::optional<Found> found) { finish_opening(std::move(found)); });
     wake_();
 }
 
-void PlayerView::poll_opening() {
-    if (!opening_) return;
-    auto answer = opening_->try_receive();
-    if (!answer && answer.error() == Nothing::Yet) return;
-    opening_.reset();
-    auto request = std::exchange(requested_, std::nullopt).value();
-    if (!answer) {
-        notice_ = opening::unreadable_notice("the opening thread gave no answer");
-    } else if (auto* const opened = std::get_if<opening::Opened>(&*answer)) {
-        load(std::move(request), std::move(*opened));
-    } else if (auto* const unreadable = std::get_if<opening::Unreadable>(&*answer)) {
-        notice_ = std::move(unreadable->notice);
-    } else { // the request keeps its commands: a video goes on where it was left, however late it opens
-        waiting_ = std::move(request);
-        ffmpeg_setup.not_found();
-    }
+void PlayerView::make_room() {
+    opening_->is_there = true;
+    if (!previewing) previewed_from_ = loaded_ ? loaded_->film : nullptr;
+    close_video();
+    notice_.reset();
 }
 
-void PlayerView::load(OpenRequest request, opening::Opened opened) {
-    ffmpeg_setup.found(opened.ffmpeg);
-    auto& media = opened.probe.info;
+void PlayerView::finish_opening(std::optional<Found> found) {
+    auto request = std::exchange(opening_, std::nullopt).value().request;
+    if (!found) return say_unreadable("the opening thread gave no answer");
+    match(
+        found->answer, [&](Film& film) { load(std::move(request), std::move(film), found->markers); },
+        [&](player::opening::IsMissing) {
+            auto const name = path_parts::display(request.video);
+            logger.info("not opened, the file is not there: {}", name);
+            if (request.tell_if_missing) wish(session::wish::Notify{i18n::tr_args("Player.Missing", {name})});
+        },
+        [&](player::opening::NoFfmpeg) {
+            // The request keeps its commands: a video goes on where it was left, however late it opens.
+            waiting_ = std::move(request);
+            ffmpeg_setup.not_found();
+        },
+        [&](player::opening::Unreadable const& reason) { say_unreadable(reason.detail); },
+        [&](player::opening::NothingToPlay) { notice_ = std::string(i18n::tr("Player.NoVideo")); });
+}
+
+void PlayerView::say_unreadable(std::string_view detail) {
+    logger.warn("the video cannot be read: {}", detail);
+    notice_ = std::string(i18n::tr("Player.Unreadable"));
+}
+
+void PlayerView::load(OpenRequest request, Film film, Markers markers) {
+    ffmpeg_setup.found(film->ffmpeg);
+    auto const& media = film->media;
     auto const display = ffmpeg::probe::display_size(media);
     bool const has_picture = display.width > 0 && display.height > 0;
-    bool const has_sound = !media.audio_tracks.empty();
-    if (!has_picture && !has_sound) {
-        notice_ = std::string(i18n::tr("Player.NoVideo"));
-        return;
-    }
     auto const stored_height = media.rotation == 90 || media.rotation == 270 ? display.width : display.height;
-    Playback::Film film{.media = {.ffmpeg = opened.ffmpeg.ffmpeg,
-                                  .source = media.path,
-                                  .duration = media.duration,
-                                  .picture_end = opened.probe.picture_end,
-                                  .frame_rate = player::video_frame::exact_rate(media.frame_rate),
-                                  .has_sound = has_sound,
-                                  .has_picture = has_picture},
-                        .matrix = player::video_frame::matrix_of(media.color_space, stored_height)};
-    auto tracks = player::tracks::of(media);
+    Playback::Film playing{.media = {.ffmpeg = film->ffmpeg.ffmpeg,
+                                     .source = media.path,
+                                     .duration = media.duration,
+                                     .picture_end = film->picture_end,
+                                     .frame_rate = player::video_frame::exact_rate(media.frame_rate),
+                                     .has_sound = !media.audio_tracks.empty(),
+                                     .has_picture = has_picture},
+                           .matrix = player::video_frame::matrix_of(media.color_space, stored_height)};
     loaded_.reset(
-        new LoadedVideo{.media = std::move(media),
-                        .ffmpeg = std::move(opened.ffmpeg),
+        new LoadedVideo{.film = film,
                         .shown_size = {static_cast<float>(display.width), static_cast<float>(display.height)},
-                        .playback = Playback(std::move(film), sound_.link(), highest_generation_, wake_),
-                        .tracks = std::move(tracks),
-                        .beside = std::move(opened.beside)});
-    for (auto const& file : opened.subtitle_files)
+                        .playback = Playback(std::move(playing), sound_.link(), highest_generation_, wake_),
+                        .tracks = player::tracks::of(media),
+                        .tasks = runtime::Tasks(wake_),
+                        .markers = markers});
+    for (auto const& file : film->subtitle_files)
         loaded_->tracks.find_or_add_file(file);
-    if (markers_folder_)
-        loaded_->markers = player::markers::read_markers_file(*markers_folder_, request.video);
     loaded_->suggest();
 
     if (auto const subtitle = default_subtitle(request.video))
@@ -97,7 +105,6 @@ void PlayerView::load(OpenRequest request, opening::Opened opened) {
         if (seek && has_picture && !loaded_->duration().is_zero() && seek->to > last_picture) seek->to = {};
         commands_.push_back(std::move(command));
     }
-    requests.just_opened = true;
     sheet_wanted_ = has_picture;
 }
 
@@ -125,20 +132,15 @@ void PlayerView::close_video() {
 void PlayerView::unload_video(std::optional<std::string> notice) {
     close_video();
     remembered_subtitles_.clear();
+    tasks_.cancel("player-open");
     opening_.reset();
-    requested_.reset();
     waiting_.reset();
     notice_ = std::move(notice);
 }
 
-void PlayerView::expect_video(Path video) {
-    unload_video();
-    requested_ = OpenRequest{.video = std::move(video)};
-}
-
 OpenStatus PlayerView::open_status() const {
+    if (opening_) return open_status::Opening{};
     if (notice_) return open_status::Failed{*notice_};
-    if (requested_) return open_status::Opening{};
     if (loaded_) {
         if (loaded_->playback.awaits_first_picture()) return open_status::Opening{};
         return open_status::Loaded{};
@@ -154,22 +156,22 @@ bool PlayerView::load_subtitle_file(Path const& file, std::optional<Path> const&
         return !made_for || path_parts::same(*made_for, video);
     };
     if (loaded_ && !previewing) {
-        if (!belongs_to(loaded_->media.path)) return false;
-        loaded_->select_subtitle(loaded_->tracks.find_or_add_file(file), wake_);
+        if (!belongs_to(loaded_->film->path())) return false;
+        loaded_->select_subtitle(loaded_->tracks.find_or_add_file(file));
         wake_();
         return true;
     }
     std::optional<Path> video;
     if (previewing)
-        video = previous_video;
-    else if (requested_)
-        video = requested_->video;
+        video = previewed_from_ ? std::optional(previewed_from_->path()) : std::nullopt;
+    else if (opening_)
+        video = opening_->request.video;
     if (video && belongs_to(*video)) remembered_subtitles_.push_back({*video, file});
     return false;
 }
 
 void PlayerView::set_timeline_marks(Path const& video, std::vector<TimelineMark> marks) {
-    if (!loaded_ || !path_parts::same(video, loaded_->media.path)) return;
+    if (!loaded_ || !path_parts::same(video, loaded_->film->path())) return;
     std::erase_if(marks, [&](TimelineMark const& mark) { return mark.start > loaded_->duration(); });
     std::ranges::stable_sort(marks, {}, &TimelineMark::start);
     bar_.timeline_marks = std::move(marks);

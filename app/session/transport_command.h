@@ -10,7 +10,7 @@
 #include <string>
 #include <variant>
 
-namespace AiSelkwin::ui {
+namespace AiSelkwin::session {
 
 namespace transport {
 
@@ -55,4 +55,4 @@ using TransportCommand =
                  transport::AudioTrack, transport::Subtitle, transport::LoadSubtitle, transport::MarkIn,
                  transport::MarkOut, transport::ClearMarkers>;
 
-} // namespace AiSelkwin::ui
+} // namespace AiSelkwin::session

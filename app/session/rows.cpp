@@ -1,0 +1,32 @@
+#include "app/session/rows.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace AiSelkwin::session {
+
+namespace {
+
+RowId next_id() {
+    static std::uint64_t last = 0; // the rows of all conversations live on the window's thread
+    return {++last};
+}
+
+} // namespace
+
+RowId Rows::append(RowKind kind, std::string text) {
+    return rows_.emplace_back(ChatRow{next_id(), kind, std::move(text)}).id;
+}
+
+RowId Rows::insert_after(RowId place, RowKind kind, std::string text) {
+    auto const found = std::ranges::find(rows_, place, &ChatRow::id);
+    auto const next = found == rows_.end() ? found : std::next(found);
+    return rows_.insert(next, ChatRow{next_id(), kind, std::move(text)})->id;
+}
+
+ChatRow* Rows::find(RowId id) {
+    auto const found = std::ranges::find(rows_, id, &ChatRow::id);
+    return found == rows_.end() ? nullptr : &*found;
+}
+
+} // namespace AiSelkwin::session

@@ -1,0 +1,56 @@
+#pragma once
+
+// The one owner of the settings while the program runs. Whoever wants something else changes them through
+// here, and the change is saved; everybody reads the same record.
+
+#include "app/settings_bridge.h"
+#include "core/settings.h"
+
+#include <filesystem>
+#include <optional>
+#include <utility>
+
+namespace AiSelkwin::shell {
+
+// The settings as the start found them.
+struct SettingsBundle {
+    aiselkwin_core::settings::Settings settings;
+    std::optional<std::filesystem::path> file; // none: nothing is saved in this run
+    bool unusable_at_start = false;            // and could not be set aside either
+};
+
+class SettingsStore {
+public:
+    using Settings = aiselkwin_core::settings::Settings;
+
+    SettingsStore(SettingsBundle bundle, aiselkwin_core::Wake wake) : settings_(std::move(bundle.settings)) {
+        if (bundle.file) bridge_.emplace(*std::move(bundle.file), std::move(wake));
+    }
+
+    [[nodiscard]] Settings const& now() const { return settings_; }
+    [[nodiscard]] bool kept() const { return bridge_.has_value(); }
+
+    // `alter(settings)`; nothing is saved when it leaves them as they were.
+    template <class Alter> void change(Alter const& alter) {
+        Settings changed = settings_;
+        alter(changed);
+        if (changed == settings_) return;
+        settings_ = std::move(changed);
+        if (bridge_) bridge_->save(settings_);
+    }
+    // For a caller that must know whether the change, if there is one, is on disk. None: nothing is kept.
+    template <class Alter>
+    [[nodiscard]] std::optional<aiselkwin_core::Receiver<bool>> change_and_tell(Alter const& alter) {
+        alter(settings_);
+        return bridge_ ? std::optional(bridge_->send_settings(settings_)) : std::nullopt;
+    }
+
+    // True once for each run of failures: tell the user that changes last for this session only.
+    [[nodiscard]] bool take_notice() { return bridge_ && bridge_->take_notice(); }
+
+private:
+    Settings settings_;
+    std::optional<settings_bridge::SettingsBridge> bridge_;
+};
+
+} // namespace AiSelkwin::shell
