@@ -50,9 +50,9 @@ std::string text_of(KeyStoreError const& error) {
 }
 
 std::expected<std::optional<SecretText>, KeyStoreError>
-CredentialStoreBackend::get(std::string const& provider) {
+CredentialStoreBackend::get(std::string const& provider, Prompt prompt) {
     auto const name = TRY(entry_name(provider));
-    auto key = platform::find_secret(name);
+    auto key = platform::find_secret(name, prompt);
     if (!key) return std::unexpected(error_of(std::move(key).error()));
     if (*key && !text::is_valid_utf8((*key)->view()))
         return std::unexpected(StoreRefused{"the stored key is not UTF-8 text"});
@@ -60,43 +60,47 @@ CredentialStoreBackend::get(std::string const& provider) {
 }
 
 std::expected<void, KeyStoreError> CredentialStoreBackend::set(std::string const& provider,
-                                                               SecretText const& key) {
+                                                               SecretText const& key, Prompt prompt) {
     auto const name = TRY(entry_name(provider));
     if (utf16_length(key.view()) > longest_key)
         return std::unexpected(StoreRefused{"a name or the key is too long for this keyring"});
-    auto stored = platform::store_secret(name, key);
+    auto stored = platform::store_secret(name, key, prompt);
     if (!stored) return std::unexpected(error_of(std::move(stored).error()));
     return {};
 }
 
-std::expected<void, KeyStoreError> CredentialStoreBackend::remove(std::string const& provider) {
+std::expected<void, KeyStoreError> CredentialStoreBackend::remove(std::string const& provider,
+                                                                  Prompt prompt) {
     auto const name = TRY(entry_name(provider));
-    auto removed = platform::remove_secret(name);
+    auto removed = platform::remove_secret(name, prompt);
     if (!removed) return std::unexpected(error_of(std::move(removed).error()));
     return {};
 }
 
-template <class Call> auto KeyStore::ask(std::string_view provider, Call const& call) const {
+template <class Call> auto KeyStore::ask(std::string_view provider, Prompt prompt, Call const& call) const {
     std::string const id(text::trim(provider));
     using Result = decltype(call(id));
     if (id.empty()) return Result(std::unexpect, NoProviderName{});
     if (answered_) return call(id);
-    std::lock_guard const lock(mutex_);
+    std::unique_lock lock(mutex_, std::defer_lock);
+    if (prompt == Prompt::Never) lock.lock();
     Result result = call(id);
     if (result || !std::holds_alternative<StoreLocked>(result.error())) answered_ = true;
     return result;
 }
 
-std::expected<std::optional<SecretText>, KeyStoreError> KeyStore::get_key(std::string_view provider) const {
-    return ask(provider, [&](std::string const& id) { return backend_->get(id); });
+std::expected<std::optional<SecretText>, KeyStoreError> KeyStore::get_key(std::string_view provider,
+                                                                          Prompt prompt) const {
+    return ask(provider, prompt, [&](std::string const& id) { return backend_->get(id, prompt); });
 }
 
-std::expected<void, KeyStoreError> KeyStore::set_key(std::string_view provider, SecretText const& key) const {
-    return ask(provider, [&](std::string const& id) { return backend_->set(id, key); });
+std::expected<void, KeyStoreError> KeyStore::set_key(std::string_view provider, SecretText const& key,
+                                                     Prompt prompt) const {
+    return ask(provider, prompt, [&](std::string const& id) { return backend_->set(id, key, prompt); });
 }
 
-std::expected<void, KeyStoreError> KeyStore::delete_key(std::string_view provider) const {
-    return ask(provider, [&](std::string const& id) { return backend_->remove(id); });
+std::expected<void, KeyStoreError> KeyStore::delete_key(std::string_view provider, Prompt prompt) const {
+    return ask(provider, prompt, [&](std::string const& id) { return backend_->remove(id, prompt); });
 }
 
 } // namespace aiselkwin_core::secrets

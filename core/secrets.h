@@ -4,6 +4,7 @@
 // never make one on the window's thread.
 
 #include "core/base/secret_text.h"
+#include "core/platform/secret_store.h"
 
 #include <atomic>
 #include <expected>
@@ -15,6 +16,8 @@
 #include <variant>
 
 namespace aiselkwin_core::secrets {
+
+using platform::Prompt;
 
 struct NoProviderName {};
 struct StoreLocked {
@@ -31,33 +34,37 @@ class SecretBackend {
 public:
     virtual ~SecretBackend() = default;
     [[nodiscard]] virtual std::expected<std::optional<SecretText>, KeyStoreError>
-    get(std::string const& provider) = 0;
+    get(std::string const& provider, Prompt prompt) = 0;
     [[nodiscard]] virtual std::expected<void, KeyStoreError> set(std::string const& provider,
-                                                                 SecretText const& key) = 0;
-    [[nodiscard]] virtual std::expected<void, KeyStoreError> remove(std::string const& provider) = 0;
+                                                                 SecretText const& key, Prompt prompt) = 0;
+    [[nodiscard]] virtual std::expected<void, KeyStoreError> remove(std::string const& provider,
+                                                                    Prompt prompt) = 0;
 };
 
 class CredentialStoreBackend : public SecretBackend {
 public:
-    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const& provider) override;
-    std::expected<void, KeyStoreError> set(std::string const& provider, SecretText const& key) override;
-    std::expected<void, KeyStoreError> remove(std::string const& provider) override;
+    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const& provider,
+                                                                Prompt prompt) override;
+    std::expected<void, KeyStoreError> set(std::string const& provider, SecretText const& key,
+                                           Prompt prompt) override;
+    std::expected<void, KeyStoreError> remove(std::string const& provider, Prompt prompt) override;
 };
 
 // One for the whole program, shared by all threads. Until the backend has once answered, calls wait for each
-// other: several at a time would all run into the same silence.
+// other: several at a time would all run into the same silence. None waits for a person who types a password.
 class KeyStore {
 public:
     explicit KeyStore(std::unique_ptr<SecretBackend> backend) : backend_(std::move(backend)) {}
 
     [[nodiscard]] std::expected<std::optional<SecretText>, KeyStoreError>
-    get_key(std::string_view provider) const;
-    [[nodiscard]] std::expected<void, KeyStoreError> set_key(std::string_view provider,
-                                                             SecretText const& key) const;
-    [[nodiscard]] std::expected<void, KeyStoreError> delete_key(std::string_view provider) const;
+    get_key(std::string_view provider, Prompt prompt = Prompt::Never) const;
+    [[nodiscard]] std::expected<void, KeyStoreError> set_key(std::string_view provider, SecretText const& key,
+                                                             Prompt prompt = Prompt::Never) const;
+    [[nodiscard]] std::expected<void, KeyStoreError> delete_key(std::string_view provider,
+                                                                Prompt prompt = Prompt::Never) const;
 
 private:
-    template <class Call> auto ask(std::string_view provider, Call const& call) const;
+    template <class Call> auto ask(std::string_view provider, Prompt prompt, Call const& call) const;
 
     std::unique_ptr<SecretBackend> backend_;
     mutable std::mutex mutex_;

@@ -14,7 +14,8 @@ namespace aiselkwin_core::platform {
 
 namespace {
 
-constexpr std::chrono::seconds time_limit(5);
+constexpr std::chrono::seconds service_limit(5);
+constexpr std::chrono::minutes person_limit(2); // to find and type a password
 
 struct Release {
     void operator()(void* object) const { g_object_unref(object); }
@@ -60,14 +61,16 @@ Attributes attributes_of(SecretName const& name) {
 // The library's blocking calls can be cancelled, but not every step of theirs listens. So each runs on a
 // thread of its own, and the caller waits no longer than the limit.
 template <class Value> using Answer = std::expected<Value, SecretStoreError>;
-template <class Value> Answer<Value> within_limit(std::move_only_function<Answer<Value>(GCancellable*)> ask) {
+template <class Value>
+Answer<Value> within_limit(Prompt prompt, std::move_only_function<Answer<Value>(GCancellable*)> ask) {
     std::shared_ptr<GCancellable> const cancellable(g_cancellable_new(), g_object_unref);
     auto [sender, answers] = channel<Answer<Value>>();
     auto const thread =
         start_thread("slk-keyring", [ask = std::move(ask), sender = std::move(sender),
                                      cancellable]() mutable { sender.send(ask(cancellable.get())); });
     if (!thread) return std::unexpected(unavailable(thread.error().detail));
-    if (auto answer = answers.receive_for(time_limit)) return *std::move(answer);
+    if (auto answer = answers.receive_for(prompt == Prompt::Allowed ? person_limit : service_limit))
+        return *std::move(answer);
     g_cancellable_cancel(cancellable.get());
     return std::unexpected(unavailable("no answer in time"));
 }
@@ -81,11 +84,12 @@ Answer<Owned<SecretService>> connect(GCancellable* cancellable) {
     return service;
 }
 
-// Without the flag that unlocks: that one asks the user.
-Answer<std::vector<Owned<SecretItem>>> search(SecretService* service, SecretName const& name,
+Answer<std::vector<Owned<SecretItem>>> search(SecretService* service, SecretName const& name, Prompt prompt,
                                               GCancellable* cancellable) {
     Fault fault;
-    auto const flags = static_cast<SecretSearchFlags>(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS);
+    int const unlock = prompt == Prompt::Allowed ? SECRET_SEARCH_UNLOCK : 0;
+    auto const flags =
+        static_cast<SecretSearchFlags>(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS | unlock);
     GList* const found = secret_service_search_sync(service, &schema(), attributes_of(name).get(), flags,
                                                     cancellable, fault.out());
     std::vector<Owned<SecretItem>> items;
@@ -98,13 +102,34 @@ Answer<std::vector<Owned<SecretItem>>> search(SecretService* service, SecretName
     return items;
 }
 
+// The keyring that new entries go to. The library's own way to store would always ask for it.
+Answer<Owned<SecretCollection>> default_keyring(SecretService* service, Prompt prompt,
+                                                GCancellable* cancellable) {
+    Fault fault;
+    Owned<SecretCollection> keyring(secret_collection_for_alias_sync(
+        service, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, cancellable, fault.out()));
+    if (fault) return std::unexpected(fault.taken());
+    if (!keyring && prompt == Prompt::Allowed)
+        keyring.reset(secret_collection_create_sync(service, "Default keyring", SECRET_COLLECTION_DEFAULT,
+                                                    SECRET_COLLECTION_CREATE_NONE, cancellable, fault.out()));
+    if (fault) return std::unexpected(fault.taken());
+    if (!keyring) return std::unexpected(unavailable("there is no keyring"));
+    if (!secret_collection_get_locked(keyring.get())) return keyring;
+    GList wanted{.data = keyring.get(), .next = nullptr, .prev = nullptr};
+    if (prompt == Prompt::Allowed &&
+        secret_service_unlock_sync(service, &wanted, cancellable, nullptr, fault.out()) > 0)
+        return keyring;
+    return std::unexpected(unavailable("the keyring is locked"));
+}
+
 } // namespace
 
-std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name) {
+std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name,
+                                                                       Prompt prompt) {
     using Found = std::optional<SecretText>;
-    return within_limit<Found>([name](GCancellable* cancellable) -> Answer<Found> {
+    return within_limit<Found>(prompt, [name, prompt](GCancellable* cancellable) -> Answer<Found> {
         auto const service = TRY(connect(cancellable));
-        auto const items = TRY(search(service.get(), name, cancellable));
+        auto const items = TRY(search(service.get(), name, prompt, cancellable));
         if (items.empty()) return std::nullopt;
         if (items.size() > 1)
             return std::unexpected(SecretStoreError{SecretStoreError::Kind::SeveralEntries, ""});
@@ -117,18 +142,12 @@ std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretNam
     });
 }
 
-std::expected<void, SecretStoreError> store_secret(SecretName const& name, SecretText const& secret) {
-    return within_limit<void>([name, secret](GCancellable* cancellable) -> Answer<void> {
+std::expected<void, SecretStoreError> store_secret(SecretName const& name, SecretText const& secret,
+                                                   Prompt prompt) {
+    return within_limit<void>(prompt, [name, secret, prompt](GCancellable* cancellable) -> Answer<void> {
         auto const service = TRY(connect(cancellable));
-        // The library's own way to store would ask the user to unlock the keyring, or to make one.
+        auto const keyring = TRY(default_keyring(service.get(), prompt, cancellable));
         Fault fault;
-        Owned<SecretCollection> const keyring(secret_collection_for_alias_sync(
-            service.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, cancellable, fault.out()));
-        if (fault) return std::unexpected(fault.taken());
-        if (!keyring) return std::unexpected(unavailable("there is no keyring"));
-        if (secret_collection_get_locked(keyring.get()))
-            return std::unexpected(unavailable("the keyring is locked"));
-
         std::unique_ptr<SecretValue, void (*)(gpointer)> const value(
             secret_value_new(secret.view().data(), static_cast<gssize>(secret.size()), "text/plain"),
             secret_value_unref);
@@ -141,10 +160,10 @@ std::expected<void, SecretStoreError> store_secret(SecretName const& name, Secre
     });
 }
 
-std::expected<void, SecretStoreError> remove_secret(SecretName const& name) {
-    return within_limit<void>([name](GCancellable* cancellable) -> Answer<void> {
+std::expected<void, SecretStoreError> remove_secret(SecretName const& name, Prompt prompt) {
+    return within_limit<void>(prompt, [name, prompt](GCancellable* cancellable) -> Answer<void> {
         auto const service = TRY(connect(cancellable));
-        auto const items = TRY(search(service.get(), name, cancellable));
+        auto const items = TRY(search(service.get(), name, prompt, cancellable));
         for (auto const& item : items) {
             Fault fault;
             if (!secret_item_delete_sync(item.get(), cancellable, fault.out()))

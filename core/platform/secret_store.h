@@ -1,7 +1,8 @@
 #pragma once
 
-// The desktop's keyring. It is asked politely: a locked keyring is reported and never makes the desktop ask
-// for its password, and a service that does not answer is given up after a few seconds.
+// The desktop's keyring. It is asked politely: unless the caller allows it, a locked keyring is reported and
+// never makes the desktop ask for its password, and a service that does not answer is given up after a few
+// seconds.
 
 #include "core/base/secret_text.h"
 
@@ -22,9 +23,15 @@ struct SecretStoreError {
     std::string detail;
 };
 
-[[nodiscard]] std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name);
+// Whether the desktop may ask for the keyring's password, or for a new one when there is no keyring yet. What a
+// person asked for by a click may make it ask; what the program does by itself never does.
+enum class Prompt { Never, Allowed };
+
+[[nodiscard]] std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name,
+                                                                                     Prompt prompt);
 [[nodiscard]] std::expected<void, SecretStoreError> store_secret(SecretName const& name,
-                                                                 SecretText const& secret);
-[[nodiscard]] std::expected<void, SecretStoreError> remove_secret(SecretName const& name); // also when absent
+                                                                 SecretText const& secret, Prompt prompt);
+[[nodiscard]] std::expected<void, SecretStoreError> remove_secret(SecretName const& name,
+                                                                  Prompt prompt); // also when absent
 
 } // namespace aiselkwin_core::platform
