@@ -1,0 +1,169 @@
+#include "core/base/numbers.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/chat/parser.h"
+#include "core/i18n.h"
+#include "core/jobs/workers.h"
+#include "core/safety.h"
+#include "core/subtitles/formats.h"
+#include "core/subtitles/ops.h"
+#include "core/subtitles/timing.h"
+#include "core/subtitles/transcript.h"
+
+#include <fmt/format.h>
+#include <string_view>
+#include <system_error>
+
+namespace aiselkwin_core::jobs {
+
+namespace {
+
+namespace fs = std::filesystem;
+namespace ops = subtitles::ops;
+using subtitles::SubtitleError;
+using subtitles::SubtitleFormat;
+using subtitles::transcript::subtitle_kind;
+
+constexpr WorkKind kind{.name = "subtitle_edit"};
+
+// What the edit adds to the name of the new file.
+std::string_view tag_of(chat::SubtitleOperation const& operation) {
+    return match(
+        operation, [](chat::ShiftTimes const&) { return std::string_view(".shift"); },
+        [](chat::ChangeFps const&) { return std::string_view(".fps"); },
+        [](chat::Convert const&) { return std::string_view(); },
+        [](chat::Merge const&) { return std::string_view(".merged"); },
+        [](chat::Reencode const&) { return std::string_view(".utf8"); });
+}
+
+std::string_view extension_of(SubtitleFormat format) {
+    switch (format) {
+    case SubtitleFormat::Vtt:
+        return "vtt";
+    case SubtitleFormat::Ass:
+        return "ass";
+    case SubtitleFormat::Srt:
+        break;
+    }
+    return "srt";
+}
+
+SubtitleFormat target_format(SubtitleEditRequest const& request) {
+    auto const own = subtitle_kind(request.input).value_or(SubtitleFormat::Srt);
+    auto const* const convert = std::get_if<chat::Convert>(&request.operation);
+    if (!convert) return own;
+    return subtitles::formats::subtitle_format_from_name(convert->target_format).value_or(own);
+}
+
+fs::path derived_output(SubtitleEditRequest const& request) {
+    auto const stem = path_parts::stem(request.input).value_or("subtitles");
+    return ops::free_output(path_parts::parent(request.input).value_or(""), [&](std::uint32_t attempt) {
+        auto const number = attempt == 0 ? "" : fmt::format("-{}", attempt);
+        return fmt::format("{}{}{}.{}", stem, tag_of(request.operation), number,
+                           extension_of(target_format(request)));
+    });
+}
+
+// The wish counts only where it does no harm: a new file, whose name fits what will be in it.
+fs::path choose_output(SubtitleEditRequest const& request) {
+    if (!request.output) return derived_output(request);
+    auto const& wish = *request.output;
+    std::error_code error;
+    bool const is_copy = std::holds_alternative<chat::Reencode>(request.operation);
+    bool const fits = chat::parser::subtitle_output_fits(wish, request.operation) &&
+                      (!is_copy || subtitle_kind(wish) == subtitle_kind(request.input));
+    bool const is_free = !fs::exists(fs::symlink_status(wish, error)) &&
+                         !safety::same_path(wish, request.input) &&
+                         !(request.second_input && safety::same_path(wish, *request.second_input));
+    return fits && is_free ? wish : derived_output(request);
+}
+
+std::string shown_text(SubtitleError const& error) {
+    constexpr auto taken = "Action.OutputReplacesInput";
+    return match(
+        error,
+        [](subtitles::UnknownFormat const&) { return std::string(i18n::tr("Action.FileNotSubtitle")); },
+        [](subtitles::UnknownTargetFormat const& e) {
+            return i18n::tr_args("Action.UnknownSubtitleFormat", {e.name});
+        },
+        [](subtitles::InvalidFrameRate const& e) {
+            return i18n::tr_args("Action.NonPositiveFrameRate",
+                                 {numbers::to_text(e.from), numbers::to_text(e.to)});
+        },
+        [](subtitles::OutputIsInput const&) { return std::string(i18n::tr(taken)); },
+        [](subtitles::OutputExists const&) { return std::string(i18n::tr(taken)); },
+        [](auto const& other) { return subtitles::text_of(other); });
+}
+
+// Each gives a note on what it did, empty for most.
+using Note = std::expected<std::string, SubtitleError>;
+
+class Edit {
+public:
+    Edit(SubtitleEditRequest const& request, fs::path const& output) : request_(request), output_(output) {}
+
+    Note operator()(chat::ShiftTimes const& shift) const {
+        auto read = TRY(ops::load(request_.input));
+        subtitles::timing::shift(read.document, shift.offset_ms);
+        return write(read.document);
+    }
+    Note operator()(chat::ChangeFps const& rates) const {
+        auto read = TRY(ops::load(request_.input));
+        TRY(subtitles::timing::change_frame_rate(read.document, rates.source_fps, rates.target_fps));
+        return write(read.document);
+    }
+    Note operator()(chat::Convert const& convert) const {
+        TRY(ops::convert(request_.input, convert.target_format, output_));
+        return "";
+    }
+    Note operator()(chat::Merge const&) const {
+        TRY(ops::merge(request_.input, *request_.second_input, output_));
+        return "";
+    }
+    Note operator()(chat::Reencode const& encodings) const {
+        auto const read = TRY(ops::reencode(request_.input, output_, encodings.source_encoding));
+        auto note = i18n::tr_args("Action.ReencodeNote", {read});
+        if (encodings.target_encoding)
+            note += i18n::tr_args("Action.TargetEncodingIgnored", {*encodings.target_encoding});
+        return note;
+    }
+
+private:
+    [[nodiscard]] Note write(subtitles::SubtitleDocument const& document) const {
+        TRY(ops::write_document(document, request_.input, output_));
+        return "";
+    }
+    SubtitleEditRequest const& request_;
+    fs::path const& output_;
+};
+
+WorkResult edit(SubtitleEditRequest const& request, CancelToken const& cancel) {
+    auto const refused = [](std::string_view key) { return failed_result(kind, std::string(i18n::tr(key))); };
+    if (cancel.stop_requested()) return refused("Action.SubtitleEditCancelled");
+    if (std::holds_alternative<chat::Merge>(request.operation) && !request.second_input)
+        return refused("Action.MergeNeedsSecond");
+    auto const output = choose_output(request);
+    auto const note = std::visit(Edit(request, output), request.operation);
+    return note ? created_result(kind, output, *note) : failed_result(kind, shown_text(note.error()));
+}
+
+} // namespace
+
+SubtitleEditRequest subtitle_edit_request(chat::SubtitleEdit const& action,
+                                          std::vector<fs::path> const& paths) {
+    SubtitleEditRequest request{.operation = action.operation, .input = paths.at(0)};
+    std::size_t next = 1;
+    if (std::holds_alternative<chat::Merge>(action.operation) && next < paths.size())
+        request.second_input = paths[next++];
+    if (next < paths.size()) request.output = paths[next];
+    return request;
+}
+
+RunningWork start_subtitle_edit(SubtitleEditRequest request, Wake wake) {
+    return start_work(kind, "slk-subtitle", "Action.SubtitleEditNotStarted", std::move(wake),
+                      [request = std::move(request)](auto const& messages, auto const& cancel) {
+                          messages.send(edit(request, cancel));
+                      });
+}
+
+} // namespace aiselkwin_core::jobs

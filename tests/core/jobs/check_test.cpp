@@ -1,0 +1,203 @@
+#include "film_folder.h"
+
+#include "core/jobs/checks.h"
+
+namespace aiselkwin_core::jobs {
+namespace {
+
+namespace fs = std::filesystem;
+using batch::Refused;
+using batch::Runnable;
+
+class Check : public FilmFolder {
+protected:
+    // "ok", "replaces", a refusal, or for a batch all of them.
+    std::string told(chat::FfmpegAction const& action) const {
+        auto const one = [](auto const& state) {
+            return match(
+                state,
+                [](Runnable const& runnable) { return std::string(runnable.replaces ? "replaces" : "ok"); },
+                [](Refused const& refused) { return refused.reason; });
+        };
+        return match(
+            check(action),
+            [&](batch::BatchPlan const& plan) {
+                std::string all;
+                for (auto const& line : plan)
+                    all += line.entry + ": " + one(line.state) + "\n";
+                return all;
+            },
+            [&](auto const& state) { return one(std::variant<Runnable, Refused>(state)); });
+    }
+};
+
+TEST_F(Check, DecidesWhatACommandMayBecome) {
+    add("other.mp4");
+    struct {
+        chat::FfmpegAction action;
+        std::string told;
+    } const cases[] = {
+        {{.arguments = "-ss 1 {input_file} -t 1", .output = "out.mp4"}, "ok"},
+        {{.arguments = "-an", .output = "other.mp4"}, "replaces"},
+        {{.arguments = "", .output = "frame_%03d.png"}, "ok"},
+        {{.arguments = "", .input = "  {input} ", .output = "out.mp4"}, "ok"},
+        {{.arguments = "", .input = "./film.mp4", .output = "out.mp4"}, "ok"},
+        {{.arguments = "", .input = "other.mp4", .output = "out.mp4"},
+         "the input must be the loaded video; a companion file goes as -i inside \"arguments\""},
+        {{.arguments = "-vf 'hflip", .output = "out.mp4"},
+         "the arguments cannot be read: arguments end inside an unclosed quote"},
+        {{.arguments = "", .output = "bad\xFF.mp4"}, "the output path is not valid text"},
+        {{.arguments = "", .output = "film.mp4"},
+         "the output is the loaded video, which is never written over"},
+    };
+    for (auto const& c : cases)
+        EXPECT_EQ(told(c.action), c.told) << c.action.output;
+    auto const nothing = chat::policy::check_ffmpeg_action({}, {}, catalogue());
+    EXPECT_EQ(std::get<Refused>(nothing).reason, "no video is loaded: there is nothing to give ffmpeg");
+
+    // Passages are read from where the first one starts.
+    ProposedCommand const joined{.output = folder.path() / "out.mp4",
+                                 .kept = {{milliseconds(500), seconds(1)}}};
+    auto const checked = chat::policy::check_ffmpeg_action(joined, film, catalogue());
+    EXPECT_EQ(std::get<Runnable>(checked).command.input_options,
+              (std::vector<std::string>{"-ss", "00:00:00.500"}));
+}
+
+TEST_F(Check, PlansALineForEachFileOfABatch) {
+    for (auto const* const name : {"a.mp4", "B.mp4", "c.MP4", ".hidden.mp4", "a_small.mkv"})
+        add(name);
+    fs::create_directory(folder.path() / "d.mp4");
+    fs::create_symlink("a.mp4", folder.path() / "link.mp4");
+    struct {
+        std::vector<std::string> batch;
+        std::string output, told;
+    } const cases[] = {
+        {{"*.mp4"}, "{name}_small.mkv", "B.mp4: ok\na.mp4: replaces\nfilm.mp4: ok\n"},
+        {{" a.mp4 ", "", "?.mp4", "a.mp4"}, "{name}/{name}.mp4", "a.mp4: ok\nB.mp4: ok\n"},
+        {{".*.mp4", "*.mov"},
+         "x{name}.mp4",
+         ".hidden.mp4: ok\n*.mov: no file of the video's folder matches this pattern\n"},
+        {{"link.mp4", "d.mp4", "../a.mp4"},
+         "x{name}.mp4",
+         "link.mp4: no file of the video's folder has this name\nd.mp4: no file of the video's folder has "
+         "this "
+         "name\n../a.mp4: this file leads outside the video's folder\n"},
+        {{"a.mp4", "a_small.mkv", "B.mp4"},
+         "{name}_small.mkv",
+         "a.mp4: its output is one of the batch's own files\na_small.mkv: ok\nB.mp4: ok\n"},
+        {{"a.mp4", "film.mp4"},
+         "{name}.mp4",
+         "a.mp4: its output is the very file it reads\nfilm.mp4: its output is the loaded video's own "
+         "file\n"},
+        {{" "}, "{name}.mkv", "the batch names no file"},
+        {{"a.mp4"}, "out.mkv", "a batch's output must hold {name}, the entry's name without its extension"},
+    };
+    for (auto const& c : cases)
+        EXPECT_EQ(told({.arguments = "-an", .output = c.output, .batch = c.batch}), c.told) << c.output;
+
+    add("a.mkv");
+    auto const twice = "another line of the batch writes the same file\n";
+    EXPECT_EQ(told({.arguments = "", .output = "{name}.webm", .batch = {"a.mp4", "a.mkv", "c.MP4"}}),
+              std::string("a.mp4: ") + twice + "a.mkv: " + twice + "c.MP4: ok\n");
+}
+
+TEST_F(Check, PutsEachFileInTheLoadedVideosPlace) {
+    auto const other = add("a b.mp4");
+    add("logo.mp4");
+    for (auto const* const arguments :
+         {"-i film.mp4 -an", "-ss 1 -i film.mp4 -an", "-an", "-i logo.mp4 -an"}) {
+        auto const checked = check({.arguments = arguments, .output = "{name}-2.mkv", .batch = {"a b.mp4"}});
+        auto const& plan = std::get<batch::BatchPlan>(checked);
+        ASSERT_TRUE(plan[0].runnable()) << arguments;
+        auto const& command = plan[0].runnable()->command;
+        EXPECT_EQ(command.input, other);
+        EXPECT_EQ(command.extra_inputs.size(), std::string_view(arguments).contains("logo") ? 1U : 0U);
+
+        auto const jobs = batch::runnable_lines(plan, "Quiet");
+        ASSERT_EQ(jobs.size(), 1U);
+        EXPECT_EQ(jobs[0].label, "Quiet · a b-2.mkv");
+    }
+}
+
+TEST_F(Check, RefusesAnAssemblyWithItsFirstFault) {
+    add("a.mp4");
+    folder.file("notes.txt");
+    folder.file("cover.png");
+    auto const refusal = [&](std::vector<std::string> inputs, std::string output = "out.mp4",
+                             chat::AssembleMode mode = chat::AssembleMode::Concat) {
+        std::vector<fs::path> paths;
+        for (auto const& input : inputs)
+            paths.push_back(folder.path() / input);
+        paths.push_back(folder.path() / output);
+        auto const checked =
+            check_media_paths({.mode = mode, .inputs = inputs, .output = output}, paths, film);
+        return checked ? "" : checked.error();
+    };
+    EXPECT_EQ(refusal({"a.mp4", "film.mp4"}), "");
+    EXPECT_EQ(refusal(std::vector<std::string>(11, "a.mp4")),
+              "11 files: at most 10 may be assembled in one output");
+    EXPECT_TRUE(
+        refusal({"a.mp4", "a.mp4", "a.mp4"}, "out.mp4", chat::AssembleMode::Pip).contains("exactly two"));
+    EXPECT_TRUE(refusal({"a.mp4", "../b.mp4"}).starts_with("input 2: a plain file name"));
+    EXPECT_TRUE(refusal({"clip%03d.mp4", "a.mp4"}).starts_with("input 1: a plain file name"));
+    EXPECT_EQ(refusal({"a.mp4", "b.mp4"}), "input 2 does not exist or is not a regular file");
+    EXPECT_EQ(refusal({"a.mp4", "notes.txt"}), "input 2 is not a video or audio file");
+    EXPECT_EQ(refusal({"cover.png", "a.mp4"}), "input 1 is not a video or audio file");
+    EXPECT_TRUE(refusal({"a.mp4", "film.mp4"}, "out.srt").contains("video or audio file"));
+    EXPECT_EQ(refusal({"film.mp4", "a.mp4"}, "a.mp4"), "the output must differ from every input");
+    EXPECT_EQ(check_media_paths({}, {}, {}).error(), "no video is loaded, so nothing may be written");
+}
+
+TEST_F(Check, RefusesATranslationWithItsFirstFault) {
+    folder.file("subs.ssa");
+    folder.file("there.ass");
+    auto const refusal = [&](std::string input, std::optional<std::string> output,
+                             std::string target = "pt-BR") {
+        std::vector<fs::path> paths{folder.path() / input};
+        if (output) paths.push_back(folder.path() / *output);
+        auto const checked =
+            check_translation({.target_language = target, .input = input, .output = output}, paths, film);
+        return checked ? "" : checked.error();
+    };
+    EXPECT_EQ(refusal("subs.ssa", {}), "");
+    EXPECT_EQ(refusal("subs.ssa", "subs.fr.ass"), "");
+    EXPECT_TRUE(refusal("subs.ssa", {}, "portuguese").contains("target language"));
+    EXPECT_TRUE(refusal("film.mp4", {}).contains("not a .srt"));
+    EXPECT_TRUE(refusal("none.srt", {}).contains("does not exist"));
+    EXPECT_TRUE(refusal("subs.ssa", ".hidden.ass").contains("dot"));
+    EXPECT_TRUE(refusal("subs.ssa", "subs.srt").contains("same subtitle format"));
+    EXPECT_TRUE(refusal("subs.ssa", "there.ass").contains("already exists"));
+}
+
+TEST_F(Check, PreparesTheJoiningOfPassages) {
+    chat::EditSegments const action{.mode = chat::SegmentMode::Remove,
+                                    .segments = {{seconds(0), milliseconds(500)}, {seconds(1), seconds(2)}},
+                                    .output = "out.mp4"};
+    EXPECT_TRUE(prepare_edit_segments(action, film, {}).error().contains("not known yet"));
+    auto const prepared = prepare_edit_segments(action, folder.path() / "out.mp4",
+                                                ffmpeg::probe::MediaKinds{seconds(3), true, true});
+    ASSERT_TRUE(prepared);
+    EXPECT_EQ(prepared->summary,
+              "edit_segments keep 00:00:00.500-00:00:01.000, 00:00:02.000-00:00:03.000 -> out.mp4");
+    EXPECT_EQ(prepared->command.action.description, "Join 2 span(s) of the video, 00:00:01 in all");
+    EXPECT_EQ(prepared->command.length, milliseconds(1500));
+    EXPECT_TRUE(command_text(prepared->command, folder.path() / "my film.mp4")
+                    .starts_with("ffmpeg -ss 00:00:00.500 -i \"my film.mp4\" -filter_complex"));
+    EXPECT_EQ(command_text({.action = {.arguments = " -c copy ", .output = "o.mp4"}}, {}),
+              "ffmpeg -c copy o.mp4");
+}
+
+TEST(Player, IsToldWhyItStays) {
+    EXPECT_EQ(select_track("Action.KindAudio", 2, 2),
+              "track_index 2 is out of range: the audio tracks go from 0 to 1; nothing was changed");
+    EXPECT_EQ(select_track("Action.KindSubtitle", -1, 0),
+              "track_index -1: the video has no subtitle track; nothing was changed");
+    EXPECT_EQ(seconds_to_duration({}), seconds(10));
+    EXPECT_EQ(seconds_to_duration(1.5), milliseconds(1500));
+    for (double const useless : {0.0, -1.0, double(NAN), double(INFINITY), 1e30})
+        EXPECT_EQ(seconds_to_duration(useless), std::nullopt) << useless;
+    EXPECT_EQ(format_list({"a.srt", "b.srt"}), " (a.srt, b.srt)");
+}
+
+} // namespace
+} // namespace aiselkwin_core::jobs

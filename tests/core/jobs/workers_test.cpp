@@ -1,0 +1,107 @@
+#include "film_folder.h"
+
+#include "core/ffmpeg/detect.h"
+#include "core/jobs/workers.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace aiselkwin_core::jobs {
+namespace {
+
+namespace fs = std::filesystem;
+using Clock = std::chrono::steady_clock;
+constexpr auto long_enough = std::chrono::seconds(60);
+
+WorkResult ended(RunningWork& work) {
+    auto const* const result = work.wait_until(Clock::now() + long_enough);
+    return result ? *result : WorkResult{WorkResult::Outcome::Failed, "still running", {}, "", {}, {}};
+}
+
+class Work : public FilmFolder {
+protected:
+    RunningWork run(std::string arguments, std::string output, bool may_replace = false) {
+        return start_ffmpeg({.ffmpeg = "ffmpeg",
+                             .command = approved(std::move(arguments), std::move(output)),
+                             .video_length = seconds(2),
+                             .may_replace = may_replace});
+    }
+};
+
+TEST_F(Work, RunsAnApprovedCommand) {
+    auto work = run("-vf scale=160:90", "small.mp4");
+    auto const done = ended(work);
+    EXPECT_EQ(done.text, "created: small.mp4");
+    EXPECT_EQ(done.output, folder.path() / "small.mp4");
+    EXPECT_EQ(fraction_of(work.progress()), 1);
+    EXPECT_FALSE(work.take_command()) << "it ran as it was approved";
+    EXPECT_EQ(work.poll()->text, done.text) << "the result stays";
+
+    auto again = run("-vf scale=160:90", "small.mp4");
+    EXPECT_EQ(ended(again).text, "the output file already exists and was not replaced");
+    auto replacing = run("-an", "small.mp4", true);
+    EXPECT_EQ(ended(replacing).outcome, WorkResult::Outcome::Done);
+
+    folder.file("film.mp4", "no film any more");
+    auto broken = run("-an", "other.mp4");
+    auto const failed = ended(broken);
+    ASSERT_TRUE(failed.ffmpeg_failure);
+    EXPECT_FALSE(std::get<RunFailed>(*failed.ffmpeg_failure).error_lines.empty());
+    EXPECT_FALSE(is_there("other.mp4"));
+}
+
+TEST_F(Work, StopsWhenItIsCancelledOrDropped) {
+    add("other.mp4");
+    auto const endless = "-stream_loop 100000 -i other.mp4 -map 1:v -t 90000 -c:v libx264 -preset placebo";
+    auto work = run(endless, "long.mp4");
+    EXPECT_EQ(work.poll(), nullptr);
+    work.cancel();
+    auto const result = ended(work);
+    EXPECT_EQ(result.text, "cancelled: ffmpeg was stopped and its partial file removed");
+    EXPECT_TRUE(std::holds_alternative<RunCancelled>(*result.ffmpeg_failure));
+    { auto const dropped = run(endless, "long.mp4"); }
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), fs::directory_iterator()), 2);
+}
+
+TEST_F(Work, MeasuresLoudnessBeforeItIsNormalised) {
+    auto const quiet = aiselkwin_tests::media(
+        "quiet.mka", {"-f", "lavfi", "-i", "anoisesrc=a=0.02:d=6:seed=1", "-c:a", "pcm_s16le"});
+    auto command = approved("-af loudnorm=I=-23 -ar 48000", "louder.wav");
+    command.input = quiet;
+    auto work = start_ffmpeg({.ffmpeg = "ffmpeg", .command = command});
+    ASSERT_EQ(ended(work).text, "created: louder.wav");
+    auto const arguments = work.take_command().value_or(std::vector<std::string>());
+    auto const graph = std::ranges::find(arguments, "-af");
+    ASSERT_NE(graph, arguments.end());
+    EXPECT_TRUE(graph[1].starts_with("loudnorm=I=-23:measured_I=-")) << graph[1];
+    EXPECT_FALSE(work.take_command());
+
+    auto const heard =
+        ffmpeg::detect::run_analysis("ffmpeg", folder.path() / "louder.wav",
+                                     {.kind = ffmpeg::detect::AnalysisKind::Loudness}, true, {}, seconds(30));
+    ASSERT_TRUE(heard && heard->loudness && heard->loudness->integrated);
+    EXPECT_NEAR(*heard->loudness->integrated, -23, 0.3);
+}
+
+TEST(WorkThread, ThatDiesIsAnAnswerToo) {
+    static constexpr WorkKind kind{.name = "test", .cancelled_key = "Translate.Cancelled"};
+    auto const start = [](WorkBody body) { return start_work(kind, "test", "", {}, std::move(body)); };
+    auto dying = start([](auto const&, auto const&) { throw std::runtime_error("broken"); });
+    EXPECT_EQ(ended(dying).text, "the run's thread ended without an answer");
+    auto cancelled = start([](auto const&, auto const& token) { sleep_for(long_enough, token); });
+    cancelled.cancel();
+    EXPECT_EQ(ended(cancelled).text, "the translation was cancelled: nothing was written");
+
+    auto moved = std::move(cancelled);
+    EXPECT_EQ(ended(moved).outcome, WorkResult::Outcome::Failed);
+    moved = start([](auto const& messages, auto const&) {
+        messages.send(TranscriptionProgress{TranscriptionPhase::Extracting, 0.25});
+        messages.send(TranscriptionProgress{TranscriptionPhase::Recognising, 0.5});
+        messages.send(created_result(kind, "/v/a.srt"));
+    });
+    EXPECT_EQ(ended(moved).text, "created: a.srt");
+    EXPECT_EQ(fraction_of(moved.progress()), 0.5);
+}
+
+} // namespace
+} // namespace aiselkwin_core::jobs
