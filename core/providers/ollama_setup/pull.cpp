@@ -7,6 +7,7 @@
 #include "core/providers/request.h"
 #include "core/providers/stream.h"
 
+#include <chrono>
 #include <nlohmann/json.hpp>
 
 namespace aiselkwin_core::providers::ollama_setup {
