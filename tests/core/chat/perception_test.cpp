@@ -4,6 +4,7 @@
 #include "tests/support/temporary_folder.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 namespace aiselkwin_core::chat::perception {
