@@ -14,8 +14,8 @@
 #include "app/shell/dialogs.h"
 #include "app/shell/performance.h"
 #include "app/shell/settings_store.h"
-#include "app/shell/toast.h"
 #include "app/shell/window_place.h"
+#include "app/ui/look/toast.h"
 #include "app/ui/main_window.h"
 #include "app/ui/player/player_view.h"
 
@@ -94,7 +94,7 @@ private:
     ui::PlayerView player_;
     session::ChatView chat_;
     ui::MainWindow main_window_;
-    Toast toast_;
+    ui::toast::Toast toast_;
     WindowKeeper window_;
     std::optional<platform::audio::SoundOutput> sound_;
 

@@ -3,6 +3,7 @@
 #include "app/gui/keys.h"
 #include "app/ui/help.h"
 #include "app/ui/look/brand.h"
+#include "app/ui/look/dialog.h"
 #include "app/ui/look/relief.h"
 #include "app/ui/look/theme.h"
 #include "core/base/result.h"
@@ -180,12 +181,12 @@ bool MainWindow::take_shortcut(gui::Context& context, gui::KeyPressed const& pre
 }
 
 void MainWindow::show_help(gui::Ui const& window) {
-    bool const beside = window.modal(
-        "help", {.title = std::string(tr("Help.Title")), .width = help::overlay_width}, [&](gui::Ui& dialog) {
-            help::show_overlay(dialog);
-            if (dialog.take(Key::Escape) + dialog.take(Key::Question) + dialog.take(Key::F1))
-                help_open_ = false;
-        });
+    message::DialogOptions const options{
+        .title = std::string(tr("Help.Title")), .width = help::overlay_width, .margin = 18, .corner = 20};
+    bool const beside = message::show_dialog(window, "help", options, [&](gui::Ui& dialog) {
+        help::show_overlay(dialog);
+        if (dialog.take(Key::Escape) + dialog.take(Key::Question) + dialog.take(Key::F1)) help_open_ = false;
+    });
     if (beside) help_open_ = false;
     if (!help_open_) window.context().repaint();
 }
