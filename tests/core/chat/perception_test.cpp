@@ -164,8 +164,9 @@ TEST(AnswerCache, ForgetsWhatWasNotAskedForLongest) {
 }
 
 TEST_F(Perception, LooksAtFrames) {
-    auto const close = ask("look_at", R"({"times": ["0:01.5", 1, 3]})");
-    EXPECT_EQ(close.text, "3 frames of the video, in order: 00:00:01.500, 00:00:01.000, 00:00:03.000");
+    // The film lasts four seconds: its end shows the last frame.
+    auto const close = ask("look_at", R"({"times": ["0:01.5", 1, 4]})");
+    EXPECT_EQ(close.text, "3 frames of the video, in order: 00:00:01.500, 00:00:01.000, 00:00:04.000");
     ASSERT_EQ(close.images.size(), 3U);
     EXPECT_EQ(close.images[1].caption, "00:00:01.000");
     EXPECT_EQ(close.images[1].picture.media_type, "image/jpeg");
