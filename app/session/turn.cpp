@@ -43,15 +43,14 @@ std::optional<std::string> installed_speech_model(SpeechModelChoice const& choic
     auto const folder = core::whisper::models_dir(choice.folder);
     if (!model || !folder) return std::nullopt;
     auto const status = core::whisper::installed_model(*model, *folder);
-    return std::holds_alternative<core::whisper::Installed>(status)
-               ? std::optional(std::string(model->name))
-               : std::nullopt;
+    return std::holds_alternative<core::whisper::Installed>(status) ? std::optional(std::string(model->name))
+                                                                    : std::nullopt;
 }
 
 std::optional<core::SecretText> read_key(TurnRequest const& request) {
     auto const& entry = *request.provider.entry;
     if (!request.services.keys || entry.auth == providers::AuthKind::None) return std::nullopt;
-    auto key = request.services.keys->get_key(entry.id);
+    auto key = request.services.keys->get_key(entry.id, core::secrets::Prompt::Allowed);
     if (key) return *std::move(key);
     logger.warn("chat: the key of {} could not be read: {}", entry.id, core::secrets::text_of(key.error()));
     return std::nullopt;
@@ -74,8 +73,8 @@ std::expected<providers::ActiveProvider, ProviderError> provider_of(TurnRequest 
 TurnOutcome run_turn(TurnRequest request, core::Sender<TurnEvent> const& events,
                      core::CancelToken const& token) {
     auto const& [entry, model, local_server, address, max_retries] = request.provider;
-    auto const catalog = request.ffmpeg ? request.services.catalogs->of(*request.ffmpeg)
-                                        : std::make_shared<Catalog const>();
+    auto const catalog =
+        request.ffmpeg ? request.services.catalogs->of(*request.ffmpeg) : std::make_shared<Catalog const>();
     core::throw_if_cancelled(token);
     bool const tools = entry->wire != providers::WireKind::Ollama &&
                        !request.services.refusals->known_without_tools(entry->id, *model);
@@ -101,23 +100,23 @@ TurnOutcome run_turn(TurnRequest request, core::Sender<TurnEvent> const& events,
     if (!client) return std::unexpected(SessionError(providers::error_from_client(client.error())));
     core::throw_if_cancelled(token);
 
-    core::chat::tools::ToolLoopRequest loop{
-        .session = *request.session,
-        .refusals = *request.services.refusals,
-        .client = *client,
-        .provider = provider,
-        .model = *model,
-        .text = std::move(request.text),
-        .images = std::move(request.images),
-        .text_sink =
-            [&](std::string_view piece) {
-                if (!piece.empty()) events.send(std::string(piece));
-            },
-        .token = token,
-        .video = request.film ? std::optional(request.film->path()) : std::nullopt,
-        .perception = perception ? &*perception : nullptr,
-        .on_status = [&](auto const& status) { events.send(status); },
-        .on_spans = [&](auto spans) { events.send(std::move(spans)); }};
+    core::chat::tools::ToolLoopRequest loop{.session = *request.session,
+                                            .refusals = *request.services.refusals,
+                                            .client = *client,
+                                            .provider = provider,
+                                            .model = *model,
+                                            .text = std::move(request.text),
+                                            .images = std::move(request.images),
+                                            .text_sink =
+                                                [&](std::string_view piece) {
+                                                    if (!piece.empty()) events.send(std::string(piece));
+                                                },
+                                            .token = token,
+                                            .video = request.film ? std::optional(request.film->path())
+                                                                  : std::nullopt,
+                                            .perception = perception ? &*perception : nullptr,
+                                            .on_status = [&](auto const& status) { events.send(status); },
+                                            .on_spans = [&](auto spans) { events.send(std::move(spans)); }};
     if (request.ffmpeg && !(catalog->encoders.empty() && catalog->filters.empty()))
         loop.ffmpeg = core::chat::tools::FfmpegToolContext{*request.ffmpeg, catalog};
     auto outcome = TRY(core::chat::tools::run_tool_loop(std::move(loop)));

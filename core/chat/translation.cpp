@@ -59,7 +59,7 @@ lines_to_translate(subtitles::SubtitleDocument const& document) {
 // The key may be missing or out of reach: if the provider needs it, the first request says so.
 std::optional<SecretText> read_key(TranslationProvider const& provider) {
     if (provider.entry->key == providers::KeyNeed::NotNeeded || !provider.keys) return std::nullopt;
-    auto key = provider.keys->get_key(provider.entry->id);
+    auto key = provider.keys->get_key(provider.entry->id, secrets::Prompt::Allowed);
     if (key) return *std::move(key);
     logger.warn("translate: {}: the key could not be read: {}", provider.entry->id,
                 secrets::text_of(key.error()));

@@ -15,7 +15,7 @@ namespace aiselkwin_core::platform {
 namespace {
 
 constexpr std::chrono::seconds service_limit(5);
-constexpr std::chrono::minutes person_limit(2); // to find and type a password
+constexpr std::chrono::seconds person_limit(120); // to find and type a password
 
 struct Release {
     void operator()(void* object) const { g_object_unref(object); }
@@ -25,6 +25,9 @@ using Attributes = std::unique_ptr<GHashTable, decltype(&g_hash_table_unref)>;
 
 SecretStoreError unavailable(std::string detail) {
     return {SecretStoreError::Kind::Unavailable, std::move(detail)};
+}
+SecretStoreError locked(std::string detail) {
+    return {SecretStoreError::Kind::Locked, std::move(detail)};
 }
 
 // A GLib call's error, released when it goes out of scope.
@@ -61,18 +64,27 @@ Attributes attributes_of(SecretName const& name) {
 // The library's blocking calls can be cancelled, but not every step of theirs listens. So each runs on a
 // thread of its own, and the caller waits no longer than the limit.
 template <class Value> using Answer = std::expected<Value, SecretStoreError>;
+template <class Value> using Question = std::function<Answer<Value>(Prompt, GCancellable*)>;
 template <class Value>
-Answer<Value> within_limit(Prompt prompt, std::move_only_function<Answer<Value>(GCancellable*)> ask) {
+Answer<Value> within_limit(std::chrono::seconds limit, Prompt prompt, Question<Value> const& ask) {
     std::shared_ptr<GCancellable> const cancellable(g_cancellable_new(), g_object_unref);
     auto [sender, answers] = channel<Answer<Value>>();
     auto const thread =
-        start_thread("slk-keyring", [ask = std::move(ask), sender = std::move(sender),
-                                     cancellable]() mutable { sender.send(ask(cancellable.get())); });
+        start_thread("slk-keyring", [ask, prompt, sender = std::move(sender), cancellable]() mutable {
+            sender.send(ask(prompt, cancellable.get()));
+        });
     if (!thread) return std::unexpected(unavailable(thread.error().detail));
-    if (auto answer = answers.receive_for(prompt == Prompt::Allowed ? person_limit : service_limit))
-        return *std::move(answer);
+    if (auto answer = answers.receive_for(limit)) return *std::move(answer);
     g_cancellable_cancel(cancellable.get());
     return std::unexpected(unavailable("no answer in time"));
+}
+
+// The long wait is for a dialog that is there: first the keyring has to say that it needs one.
+template <class Value> Answer<Value> ask_keyring(Prompt prompt, Question<Value> const& ask) {
+    auto answer = within_limit(service_limit, Prompt::Never, ask);
+    if (answer || answer.error().kind != SecretStoreError::Kind::Locked || prompt == Prompt::Never)
+        return answer;
+    return within_limit(person_limit, prompt, ask);
 }
 
 // A fresh connection each time: a keyring service that was restarted knows nothing of older ones.
@@ -98,7 +110,7 @@ Answer<std::vector<Owned<SecretItem>>> search(SecretService* service, SecretName
     g_list_free(found);
     if (fault) return std::unexpected(fault.taken());
     for (auto const& item : items)
-        if (secret_item_get_locked(item.get())) return std::unexpected(unavailable("the keyring is locked"));
+        if (secret_item_get_locked(item.get())) return std::unexpected(locked("the keyring is locked"));
     return items;
 }
 
@@ -113,13 +125,13 @@ Answer<Owned<SecretCollection>> default_keyring(SecretService* service, Prompt p
         keyring.reset(secret_collection_create_sync(service, "Default keyring", SECRET_COLLECTION_DEFAULT,
                                                     SECRET_COLLECTION_CREATE_NONE, cancellable, fault.out()));
     if (fault) return std::unexpected(fault.taken());
-    if (!keyring) return std::unexpected(unavailable("there is no keyring"));
+    if (!keyring) return std::unexpected(locked("there is no keyring"));
     if (!secret_collection_get_locked(keyring.get())) return keyring;
     GList wanted{.data = keyring.get(), .next = nullptr, .prev = nullptr};
     if (prompt == Prompt::Allowed &&
         secret_service_unlock_sync(service, &wanted, cancellable, nullptr, fault.out()) > 0)
         return keyring;
-    return std::unexpected(unavailable("the keyring is locked"));
+    return std::unexpected(locked("the keyring is locked"));
 }
 
 } // namespace
@@ -127,9 +139,9 @@ Answer<Owned<SecretCollection>> default_keyring(SecretService* service, Prompt p
 std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name,
                                                                        Prompt prompt) {
     using Found = std::optional<SecretText>;
-    return within_limit<Found>(prompt, [name, prompt](GCancellable* cancellable) -> Answer<Found> {
+    return ask_keyring<Found>(prompt, [name](Prompt now, GCancellable* cancellable) -> Answer<Found> {
         auto const service = TRY(connect(cancellable));
-        auto const items = TRY(search(service.get(), name, prompt, cancellable));
+        auto const items = TRY(search(service.get(), name, now, cancellable));
         if (items.empty()) return std::nullopt;
         if (items.size() > 1)
             return std::unexpected(SecretStoreError{SecretStoreError::Kind::SeveralEntries, ""});
@@ -144,9 +156,9 @@ std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretNam
 
 std::expected<void, SecretStoreError> store_secret(SecretName const& name, SecretText const& secret,
                                                    Prompt prompt) {
-    return within_limit<void>(prompt, [name, secret, prompt](GCancellable* cancellable) -> Answer<void> {
+    return ask_keyring<void>(prompt, [name, secret](Prompt now, GCancellable* cancellable) -> Answer<void> {
         auto const service = TRY(connect(cancellable));
-        auto const keyring = TRY(default_keyring(service.get(), prompt, cancellable));
+        auto const keyring = TRY(default_keyring(service.get(), now, cancellable));
         Fault fault;
         std::unique_ptr<SecretValue, void (*)(gpointer)> const value(
             secret_value_new(secret.view().data(), static_cast<gssize>(secret.size()), "text/plain"),
@@ -161,9 +173,9 @@ std::expected<void, SecretStoreError> store_secret(SecretName const& name, Secre
 }
 
 std::expected<void, SecretStoreError> remove_secret(SecretName const& name, Prompt prompt) {
-    return within_limit<void>(prompt, [name, prompt](GCancellable* cancellable) -> Answer<void> {
+    return ask_keyring<void>(prompt, [name](Prompt now, GCancellable* cancellable) -> Answer<void> {
         auto const service = TRY(connect(cancellable));
-        auto const items = TRY(search(service.get(), name, prompt, cancellable));
+        auto const items = TRY(search(service.get(), name, now, cancellable));
         for (auto const& item : items) {
             Fault fault;
             if (!secret_item_delete_sync(item.get(), cancellable, fault.out()))

@@ -19,7 +19,7 @@ struct SecretName {
 };
 
 struct SecretStoreError {
-    enum class Kind { Unavailable, SeveralEntries } kind; // Unavailable: locked, absent or silent
+    enum class Kind { Unavailable, Locked, SeveralEntries } kind; // Locked: also when there is no keyring yet
     std::string detail;
 };
 

@@ -72,9 +72,12 @@ std::optional<Timing> parse_timing_line(std::string_view line) {
     if (!sides) return std::nullopt;
     std::string_view const after = text::trim_start(sides->second);
     std::string_view end_text = text::first_word(after);
-    if (!parse_timestamp(end_text)) end_text = after.substr(0, after.find_first_not_of("0123456789:,. \t"));
+    auto end = parse_timestamp(end_text);
+    if (!end) {
+        end_text = after.substr(0, after.find_first_not_of("0123456789:,. \t"));
+        end = parse_spaced_timestamp(text::trim(end_text));
+    }
     auto const start = parse_spaced_timestamp(text::trim(sides->first));
-    auto const end = parse_spaced_timestamp(text::trim(end_text));
     if (!start || !end || *end < *start) return std::nullopt;
     return Timing{*start, *end, after.substr(end_text.size())};
 }
@@ -92,6 +95,10 @@ public:
     }
     void finish_cue() {
         if (cue_) {
+            std::size_t size = 0;
+            for (auto const& line : lines_)
+                size += line.text.size() + 1;
+            cue_->text.reserve(size);
             for (auto const& line : lines_)
                 (cue_->text += line.text) += '\n';
             if (!lines_.empty()) cue_->text.pop_back();
@@ -129,8 +136,9 @@ private:
     bool next_cue_is_named(bool after_blank_line) const {
         if (lines_.empty()) return false;
         auto const& last = lines_.back();
-        bool const number = std::ranges::all_of(text::trim(last.text), text::is_ascii_digit);
-        return after_blank_line ? last.begins_block && number : last.begins_block || number;
+        if (last.begins_block && !after_blank_line) return true;
+        return last.begins_block == after_blank_line &&
+               std::ranges::all_of(text::trim(last.text), text::is_ascii_digit);
     }
     void begin_cue(std::optional<Timing> const& timing, bool named) {
         std::optional<std::string> name;

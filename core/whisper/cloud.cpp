@@ -102,7 +102,7 @@ std::expected<std::vector<net::client::Header>, TranscriptionError>
 key_header(providers::ProviderEntry const& provider, secrets::KeyStore const* keys) {
     std::optional<SecretText> key;
     if (keys) {
-        auto stored = keys->get_key(provider.id);
+        auto stored = keys->get_key(provider.id, secrets::Prompt::Allowed);
         if (!stored)
             return failed(
                 fmt::format("the key of {} cannot be read: {}", provider.name, text_of(stored.error())));

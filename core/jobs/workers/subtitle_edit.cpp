@@ -11,6 +11,7 @@
 #include "core/subtitles/transcript.h"
 
 #include <fmt/format.h>
+#include <string>
 #include <string_view>
 #include <system_error>
 
@@ -98,6 +99,11 @@ std::string shown_text(SubtitleError const& error) {
 // Each gives a note on what it did, empty for most.
 using Note = std::expected<std::string, SubtitleError>;
 
+// The new file lacks what could not be read, so the person hears of it.
+std::string left_out(std::size_t blocks) {
+    return blocks == 0 ? "" : i18n::tr_args("Action.BlocksLeftOut", {std::to_string(blocks)});
+}
+
 class Edit {
 public:
     Edit(SubtitleEditRequest const& request, fs::path const& output) : request_(request), output_(output) {}
@@ -105,20 +111,18 @@ public:
     Note operator()(chat::ShiftTimes const& shift) const {
         auto read = TRY(ops::load(request_.input));
         subtitles::timing::shift(read.document, shift.offset_ms);
-        return write(read.document);
+        return write(read);
     }
     Note operator()(chat::ChangeFps const& rates) const {
         auto read = TRY(ops::load(request_.input));
         TRY(subtitles::timing::change_frame_rate(read.document, rates.source_fps, rates.target_fps));
-        return write(read.document);
+        return write(read);
     }
     Note operator()(chat::Convert const& convert) const {
-        TRY(ops::convert(request_.input, convert.target_format, output_));
-        return "";
+        return left_out(TRY(ops::convert(request_.input, convert.target_format, output_)));
     }
     Note operator()(chat::Merge const&) const {
-        TRY(ops::merge(request_.input, *request_.second_input, output_));
-        return "";
+        return left_out(TRY(ops::merge(request_.input, *request_.second_input, output_)));
     }
     Note operator()(chat::Reencode const& encodings) const {
         auto const read = TRY(ops::reencode(request_.input, output_, encodings.source_encoding));
@@ -129,9 +133,9 @@ public:
     }
 
 private:
-    [[nodiscard]] Note write(subtitles::SubtitleDocument const& document) const {
-        TRY(ops::write_document(document, request_.input, output_));
-        return "";
+    [[nodiscard]] Note write(subtitles::ParsedSubtitles const& read) const {
+        TRY(ops::write_document(read.document, request_.input, output_));
+        return left_out(read.skipped);
     }
     SubtitleEditRequest const& request_;
     fs::path const& output_;

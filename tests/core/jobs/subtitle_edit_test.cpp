@@ -31,6 +31,7 @@ protected:
 
 TEST_F(SubtitleEdit, WritesANewFileBesideTheOldOne) {
     folder.file("more.srt", "1\n00:00:08,000 --> 00:00:09,000\nBye\n");
+    folder.file("broken.srt", "1\n00:00:08,000 --> never\nBye\n");
     struct {
         chat::SubtitleOperation operation;
         std::vector<std::string> further;
@@ -46,6 +47,10 @@ TEST_F(SubtitleEdit, WritesANewFileBesideTheOldOne) {
         {chat::Merge{}, {"more.srt"}, "created: subs.merged.srt", "Bye"},
         {chat::Merge{}, {"more.srt", "both.ass"}, "created: both.ass", "Dialogue:"},
         {chat::Reencode{}, {"copy.vtt"}, "created: subs.utf8.srt (read as UTF-8, written as UTF-8)", "Hello"},
+        {chat::Merge{},
+         {"broken.srt"},
+         "created: subs.merged-1.srt (1 unreadable block(s) left out)",
+         "Hello"},
     };
     for (auto const& c : cases) {
         EXPECT_EQ(edit(c.operation, c.further), c.told);

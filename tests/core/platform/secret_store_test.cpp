@@ -29,10 +29,10 @@ TEST(SecretStore, ALockedKeyringIsReportedWithoutAsking) {
     ASSERT_TRUE(store_secret(name, SecretText("kept"), Prompt::Never));
     {
         aiselkwin_tests::LockedKeyring const locked;
-        EXPECT_EQ(find_secret(name, Prompt::Never).error().kind, Kind::Unavailable);
+        EXPECT_EQ(find_secret(name, Prompt::Never).error().kind, Kind::Locked);
         EXPECT_EQ(store_secret(name, SecretText("new"), Prompt::Never).error().detail,
                   "the keyring is locked");
-        EXPECT_EQ(remove_secret(name, Prompt::Never).error().kind, Kind::Unavailable);
+        EXPECT_EQ(remove_secret(name, Prompt::Never).error().kind, Kind::Locked);
     }
     EXPECT_EQ(find_secret(name, Prompt::Never).value(), SecretText("kept"));
     EXPECT_TRUE(remove_secret(name, Prompt::Never));
@@ -63,7 +63,7 @@ TEST(SecretStore, MayAskForThePasswordWhenAPersonWantsIt) {
 TEST(SecretStore, AServiceThatDoesNotAnswerIsGivenUp) {
     auto const start = std::chrono::steady_clock::now();
     aiselkwin_tests::SilentKeyring const silent;
-    EXPECT_EQ(find_secret(name, Prompt::Never).error().detail, "no answer in time");
+    EXPECT_EQ(find_secret(name, Prompt::Allowed).error().detail, "no answer in time");
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
 

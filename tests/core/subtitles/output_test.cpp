@@ -7,6 +7,7 @@
 #include "core/subtitles/transcript.h"
 #include "tests/support/temporary_folder.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 

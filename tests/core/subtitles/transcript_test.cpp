@@ -2,6 +2,7 @@
 
 #include "tests/support/temporary_folder.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace aiselkwin_core::subtitles::transcript {
