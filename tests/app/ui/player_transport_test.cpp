@@ -88,7 +88,7 @@ TEST(PlayerTransport, TakesAsManyRowsAsItsWidthAsksFor) {
 
 TEST(PlayerTransport, GivesTheMenusTheRoomOfTheirTextsWhereTheBarHasIt) {
     auto const menu_width = [](float width) { return transport_geometry(width, 47, 1, 100, 170).menu_width; };
-    EXPECT_EQ(menu_width(1000), 130);
+    EXPECT_EQ(menu_width(900), 130);
     EXPECT_EQ(menu_width(1900), 170);
 }
 
