@@ -136,7 +136,7 @@ void paint_choice(Ui const& ui, Response const& button, std::string_view shown, 
     auto const text = ui.layout(shown, choice_text, {.width = std::max(room.width(), 0.f), .rows = 1});
     painter.clipped(room).text({room.left, room.centre().y - text.height() / 2}, text,
                                (ui.enabled() ? palette.ink_1 : palette.ink_3) * motion.opacity);
-    if (text.cut()) ui.tooltip(button, shown);
+    if (text.cut() && !open) ui.tooltip(button, shown);
 
     gui::Point const middle{rect.right - 16, rect.centre().y};
     float const tip = open ? -2.5f : 2.5f;
