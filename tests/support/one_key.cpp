@@ -10,9 +10,9 @@ namespace {
 class OneKey : public secrets::SecretBackend {
 public:
     explicit OneKey(std::string_view key) : key_(key) {}
-    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const&) override { return key_; }
-    std::expected<void, KeyStoreError> set(std::string const&, SecretText const&) override { return {}; }
-    std::expected<void, KeyStoreError> remove(std::string const&) override { return {}; }
+    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const&, secrets::Prompt) override { return key_; }
+    std::expected<void, KeyStoreError> set(std::string const&, SecretText const&, secrets::Prompt) override { return {}; }
+    std::expected<void, KeyStoreError> remove(std::string const&, secrets::Prompt) override { return {}; }
 
 private:
     SecretText key_;
