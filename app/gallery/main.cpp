@@ -1,5 +1,5 @@
 // The controls of the program on one page, to look at and to try out after a change:
-//     gui-gallery [pearl|graphite] [pixels in a point: 1, 1.5, 2] [measure]
+//     gui-gallery [pearl|graphite] [pixels in a point: 1, 1.5, 2] [measure] [the name of one part]
 // It prints how long the first frame took from the start of the process; "measure" draws frames without a
 // pause and prints what one costs.
 
@@ -7,6 +7,7 @@
 #include "app/gui/window.h"
 #include "page.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -58,6 +59,8 @@ int main(int argc, char** argv) {
             page.dark = true;
         else if (word == "measure")
             measuring = true;
+        else if (std::ranges::count(gallery::parts(), word, &gallery::Part::name) > 0)
+            page.alone = word;
         else if (word != "pearl")
             setenv("QT_SCALE_FACTOR", word.data(), 1);
     }

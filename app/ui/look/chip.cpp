@@ -16,14 +16,18 @@ gui::Size chip_size(gui::Context& context, std::string_view label) {
 }
 
 gui::Response chip(gui::Ui& ui, std::string_view label, OwnSalt salt) {
-    auto const& palette = theme::palette_for(ui.context());
     gui::Rect const rect = ui.place(chip_size(ui.context(), label));
     gui::Response const response =
         ui.sense(rect, salt.value_or(label), gui::Senses::Button, {gui::Role::Button, std::string(label)});
+    paint_chip(ui, response, label);
+    return response;
+}
+
+void paint_chip(gui::Ui const& ui, gui::Response const& response, std::string_view label) {
+    auto const& palette = theme::palette_for(ui.context());
     ButtonFace const face = paint_button(ui, response, ButtonKind::Secondary, chip_height / 2);
     gui::Colour const ink = ui.enabled() ? palette.ink_2 : palette.ink_3;
     paint_centred(ui, face.rect, ui.layout(label, chip_text), ink * face.opacity);
-    return response;
 }
 
 } // namespace AiSelkwin::ui::widgets

@@ -12,5 +12,6 @@ gui::Size chip_size(gui::Context&, std::string_view label);
 
 // Placed at the area's next position.
 gui::Response chip(gui::Ui&, std::string_view label, OwnSalt = {});
+void paint_chip(gui::Ui const&, gui::Response const&, std::string_view label);
 
 } // namespace AiSelkwin::ui::widgets

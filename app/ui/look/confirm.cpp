@@ -20,6 +20,7 @@ constexpr gui::Seconds double_click{0.4};
 // The confirming button stands at the right edge. The other one gets the keyboard first.
 Answer show_buttons(Ui& inside, std::string_view confirm_label, std::string_view cancel_label, bool first) {
     Ui row = inside.child(inside.place({inside.rest().width(), button_height}), "buttons", gui::Flow::Left);
+    row.set_gap(12); // the focus ring fits between them
     bool const confirmed =
         widgets::relief_button(row, confirm_label, ButtonKind::Danger, 0, "confirm").clicked;
     auto const cancel = widgets::relief_button(row, cancel_label, ButtonKind::Primary, 0, "cancel");
@@ -64,9 +65,14 @@ void show_working(Ui const& window, std::string_view message, std::string_view l
     message::show_dialog(window, "working", {.title = std::string(label)}, [&](Ui& inside) {
         message::show_dialog_text(inside, message, false);
         inside.space(above_buttons);
-        gui::Rect const place = inside.place({inside.rest().width(), button_height});
-        Ui inactive = inside.child(place, "button").disabled();
-        widgets::relief_button(inactive, label, ButtonKind::Secondary);
+        // Inactive, but not as faint as other buttons are then: it is what there is to read.
+        gui::Size const size{widgets::button_width(inside.context(), label), button_height};
+        Ui const inactive = inside.disabled();
+        auto const button = inactive.sense(inside.place(size), "label", gui::Senses::Nothing,
+                                           {gui::Role::Button, std::string(label)});
+        auto const face = widgets::paint_button(inactive, button, ButtonKind::Secondary, 10);
+        widgets::paint_centred(inactive, face.rect, inside.layout(label, gui::strong(13)),
+                               theme::palette_for(inside.context()).ink_3);
     });
 }
 

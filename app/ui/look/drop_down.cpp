@@ -3,6 +3,7 @@
 #include "app/gui/list.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace AiSelkwin::ui::widgets {
 
@@ -19,6 +20,8 @@ constexpr float button_height = 34, row_height = 30;
 constexpr float corner = 10, row_corner = 7;
 constexpr float list_margin = 6;
 constexpr float window_margin = 8;
+constexpr float text_margin = 12, room_for_arrow = 28;
+constexpr gui::TextStyle choice_text = gui::strong(14);
 
 // Below the button, or above it where there is more room; at least one row shows.
 Rect place_list(Rect button, std::size_t items, Rect window) {
@@ -40,32 +43,6 @@ void paint_list(gui::Painter const& painter, ThemePalette const& palette, Rect l
                   mix(palette.panel, gui::black, palette.dusk));
     paint_layer(painter, palette, list, corner, 1);
     painter.stroke(list, corner, 1, palette.track_edge);
-}
-
-void paint_choice(Ui const& ui, ThemePalette const& palette, Response const& button, std::string_view shown,
-                  bool open) {
-    constexpr float margin = 12, room_for_arrow = 28;
-    gui::Painter const& painter = ui.painter();
-    Rect const rect = button.rect;
-    ControlMotion const motion = ui.enabled() ? control_motion(ui, button) : ControlMotion{};
-    Colour const face = mix(palette.panel_raised, palette.panel_raised_hover, motion.hover);
-    painter.fill(rect, corner, mix(face, gui::black, 0.1f * motion.press));
-    painter.stroke(rect, corner, 1, mix(palette.ink_3, palette.ink_1, 0.3f * motion.hover));
-
-    Rect const room = rect.without({margin, 0, room_for_arrow, 0});
-    auto const text = ui.layout(shown, gui::strong(14), {.width = std::max(room.width(), 0.f), .rows = 1});
-    painter.clipped(room).text({room.left, room.centre().y - text.height() / 2}, text,
-                               ui.enabled() ? palette.ink_1 : palette.ink_3);
-    if (text.cut()) ui.tooltip(button, shown);
-
-    gui::Point const middle{rect.right - 16, rect.centre().y};
-    float const tip = open ? -2.5f : 2.5f;
-    painter.polygon(
-        {middle + gui::Point{-4, -tip}, middle + gui::Point{4, -tip}, middle + gui::Point{0, tip}},
-        palette.ink_2);
-
-    if (button.focused) paint_focus_ring(ui, rect, corner);
-    if (button.hovered) ui.context().set_cursor(gui::Cursor::Hand);
 }
 
 void paint_row(Ui const& ui, ThemePalette const& palette, Response const& row, std::string const& text,
@@ -120,7 +97,7 @@ std::optional<std::size_t> dropdown_list(Ui& ui, std::string_view label, std::si
         open = !open;
         ui.context().repaint();
     }
-    paint_choice(ui, palette, button, shown, open);
+    paint_choice(ui, button, shown, open);
     if (!open || !ui.painter().shows(rect)) {
         open = false;
         return {};
@@ -137,6 +114,38 @@ std::optional<std::size_t> dropdown_list(Ui& ui, std::string_view label, std::si
         ui.context().repaint();
     }
     return picked;
+}
+
+float dropdown_width(gui::Context& context, std::span<std::string const> items) {
+    float widest = 0;
+    for (auto const& item : items)
+        widest = std::max(widest, context.layout(item, choice_text).width());
+    return std::ceil(widest) + text_margin + room_for_arrow;
+}
+
+void paint_choice(Ui const& ui, Response const& button, std::string_view shown, bool open) {
+    auto const& palette = theme::palette_for(ui.context());
+    gui::Painter const& painter = ui.painter();
+    Rect const rect = button.rect;
+    ControlMotion const motion = ui.enabled() ? control_motion(ui, button) : disabled_motion;
+    Colour const face = mix(palette.panel_raised, palette.panel_raised_hover, motion.hover);
+    painter.fill(rect, corner, mix(face, gui::black, 0.1f * motion.press) * motion.opacity);
+    painter.stroke(rect, corner, 1, mix(palette.ink_3, palette.ink_1, 0.3f * motion.hover) * motion.opacity);
+
+    Rect const room = rect.without({text_margin, 0, room_for_arrow, 0});
+    auto const text = ui.layout(shown, choice_text, {.width = std::max(room.width(), 0.f), .rows = 1});
+    painter.clipped(room).text({room.left, room.centre().y - text.height() / 2}, text,
+                               (ui.enabled() ? palette.ink_1 : palette.ink_3) * motion.opacity);
+    if (text.cut() && !open) ui.tooltip(button, shown);
+
+    gui::Point const middle{rect.right - 16, rect.centre().y};
+    float const tip = open ? -2.5f : 2.5f;
+    painter.polygon(
+        {middle + gui::Point{-4, -tip}, middle + gui::Point{4, -tip}, middle + gui::Point{0, tip}},
+        palette.ink_2 * motion.opacity);
+
+    if (button.focused) paint_focus_ring(ui, rect, corner);
+    if (button.hovered) ui.context().set_cursor(gui::Cursor::Hand);
 }
 
 } // namespace AiSelkwin::ui::widgets

@@ -17,5 +17,8 @@ namespace AiSelkwin::ui::widgets {
 // those who do not see the list what it is for. A `selected` beyond the items shows no choice.
 std::optional<std::size_t> dropdown_list(gui::Ui&, std::string_view label, std::size_t selected,
                                          std::span<std::string const> items, float width);
+// How wide it must be to show every item whole.
+float dropdown_width(gui::Context&, std::span<std::string const> items);
+void paint_choice(gui::Ui const&, gui::Response const& button, std::string_view shown, bool open);
 
 } // namespace AiSelkwin::ui::widgets

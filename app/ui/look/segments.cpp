@@ -20,34 +20,11 @@ float segment_width(Ui const& ui, std::span<std::string const> items, float mini
     return std::max(narrowest, std::min(measure_items(ui.context(), items, minimum_width), room));
 }
 
-// Only the chosen segment, and what the pointer is on, stand out of the bar.
-ButtonFace paint_segment(Ui const& ui, Response const& response, bool selected) {
-    auto const& palette = theme::palette_for(ui.context());
-    ControlMotion const motion = ui.enabled() ? control_motion(ui, response) : disabled_motion;
-    Rect face = response.rect;
-    gui::Colour ink = response.hovered ? palette.ink_1 : palette.ink_2;
-    if (selected) {
-        Gradient const body{palette.control_on_top,
-                            mix(palette.control_on_bottom, palette.control_on_top, motion.hover / 2)};
-        face = paint_relief(ui.painter(), palette, face, corner, body, palette.brand_shade, motion);
-        if (palette.on_edge.alpha > 0) ui.painter().stroke(face, corner, 1, palette.on_edge * motion.opacity);
-        ink = palette.on_control;
-    } else if (motion.hover > 0 || motion.press > 0) {
-        face = paint_relief(ui.painter(), palette, face, corner, domed(palette, motion.hover), {}, motion);
-    }
-    return {face, ink * motion.opacity, motion.opacity};
-}
-
 Response show_segment(Ui const& bar, Rect rect, std::size_t index, std::string const& text, bool selected,
                       gui::Role role) {
-    constexpr float margin = 6;
     Response const response = bar.sense(rect, {"segment", index}, gui::Senses::Button,
                                         {.role = role, .name = text, .on = selected});
-    ButtonFace const face = paint_segment(bar, response, selected);
-    auto const shown = bar.layout(text, gui::strong(14), {.width = rect.width() - 2 * margin, .rows = 1});
-    paint_centred(bar, face.rect, shown, face.ink);
-    if (shown.cut()) bar.tooltip(response, text);
-    if (response.hovered) bar.context().set_cursor(gui::Cursor::Hand);
+    paint_segment(bar, response, text, selected);
     return response;
 }
 
@@ -86,6 +63,30 @@ std::optional<std::size_t> segments(Ui& ui, std::string_view label, std::size_t 
         ui.context().focus(inside.id({"segment", chosen}));
     }
     return chosen != selected ? std::optional(chosen) : std::nullopt;
+}
+
+// Only the chosen segment, and what the pointer is on, stand out of the bar.
+void paint_segment(Ui const& ui, Response const& response, std::string const& text, bool selected) {
+    constexpr float margin = 6;
+    auto const& palette = theme::palette_for(ui.context());
+    ControlMotion const motion = ui.enabled() ? control_motion(ui, response) : disabled_motion;
+    Rect face = response.rect;
+    gui::Colour ink = response.hovered ? palette.ink_1 : palette.ink_2;
+    if (selected) {
+        Gradient const body{palette.control_on_top,
+                            mix(palette.control_on_bottom, palette.control_on_top, motion.hover / 2)};
+        face = paint_relief(ui.painter(), palette, face, corner, body, palette.brand_shade, motion);
+        if (palette.on_edge.alpha > 0) ui.painter().stroke(face, corner, 1, palette.on_edge * motion.opacity);
+        ink = palette.on_control;
+    } else if (motion.hover > 0 || motion.press > 0) {
+        face = paint_relief(ui.painter(), palette, face, corner, domed(palette, motion.hover), {}, motion);
+    }
+
+    float const room = std::max(face.width() - 2 * margin, 0.f);
+    auto const shown = ui.layout(text, gui::strong(14), {.width = room, .rows = 1});
+    paint_centred(ui, face, shown, ink * motion.opacity);
+    if (shown.cut()) ui.tooltip(response, text);
+    if (response.hovered) ui.context().set_cursor(gui::Cursor::Hand);
 }
 
 } // namespace AiSelkwin::ui::widgets

@@ -19,5 +19,6 @@ struct SegmentOptions {
 // `label` is not painted.
 std::optional<std::size_t> segments(gui::Ui&, std::string_view label, std::size_t selected,
                                     std::span<std::string const> items, SegmentOptions const& = {});
+void paint_segment(gui::Ui const&, gui::Response const&, std::string const& text, bool selected);
 
 } // namespace AiSelkwin::ui::widgets

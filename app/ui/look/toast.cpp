@@ -59,7 +59,7 @@ void Toast::draw(gui::Ui const& window) {
 
     gui::Ui const area = window.overlay(box, "toast");
     auto const& palette = theme::palette_for(context);
-    area.sense(box, "text", gui::Senses::Nothing, {.role = gui::Role::Label, .name = shown_->text});
+    area.sense(box, "text", gui::Senses::Nothing, {gui::Role::Notice, shown_->text});
     area.painter().fill(box, 10, palette.panel_raised);
     area.painter().stroke(box, 10, 1, palette.line);
     area.painter().text(box.corner() + margin, text, palette.ink_1);

@@ -159,6 +159,7 @@ void paint_switch(Ui const& ui, Response const& response, bool on) {
         Rect::at({track.left + margin + way * slide, track.centre().y - knob / 2}, {knob, knob});
     paint_relief(painter, palette, knob_rect, knob / 2, domed(palette, motion.hover), {}, motion);
 
+    if (!ui.enabled()) painter.fill(track, radius, palette.panel * (1 - disabled_motion.opacity));
     if (response.focused) paint_focus_ring(ui, response.rect, 10);
     show_hand(ui, response);
 }

@@ -145,7 +145,10 @@ void PlayerView::play_on(gui::Context& context, Rect panel) {
 
 void PlayerView::show_panel(Ui& ui) {
     auto const& palette = theme::palette_for(ui.context());
-    if (notice_) return show_empty(ui, *notice_, palette.danger);
+    if (notice_) {
+        ui.sense(ui.rect(), "notice", gui::Senses::Nothing, {gui::Role::Notice, *notice_});
+        return show_empty(ui, *notice_, palette.danger);
+    }
     if (loaded_) {
         show_picture(ui);
         if (previewing) show_preview_bar(ui);

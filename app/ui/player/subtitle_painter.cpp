@@ -43,6 +43,7 @@ void paint_notice(gui::Ui const& ui, Rect picture, std::string_view text) {
     Rect const place = Rect::at({picture.centre().x - line.width() / 2, picture.top + 12}, line.size());
     ui.painter().fill(place.without({-10, -5, -10, -5}), 6, gui::Colour::straight(0, 0, 0, 190));
     ui.painter().text(place.corner(), line, gui::white);
+    ui.sense(place, "notice", gui::Senses::Nothing, {gui::Role::Notice, line.text()});
 }
 
 } // namespace AiSelkwin::ui::subtitle_painter

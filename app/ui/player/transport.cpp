@@ -24,8 +24,8 @@ constexpr float buttons_width = 4 * button_pitch + 8;
 constexpr float block_gap = 14; // between the buttons, the position, the menus and the volume
 constexpr float time_gap = 10;  // beside the position slider
 constexpr float menu_gap = 6, mute_gap = 6;
-constexpr float widest_menu = 130;
-constexpr float least_slider = 200, least_slider_with_menus = 80;
+constexpr float usual_menu = 130, widest_menu = 240;
+constexpr float least_slider = 200, least_slider_with_menus = 80, roomy_slider = 400;
 
 // Where the parts of the bar go.
 struct Places {
@@ -52,7 +52,7 @@ public:
             time_text(state_.drag ? state_.drag->target : snapshot_.position, snapshot_.duration);
         float const times_width = time_width(ui_.context(), times);
         auto const layout = transport_geometry(ui_.rect().width(), times_width, tracks_.audio_labels.size(),
-                                               ui_.rect().height());
+                                               ui_.rect().height(), wanted_menu_width());
         Places const places{ui_.rect(),
                             ui_.rect().top + std::max(0.f, (ui_.rect().height() - layout.height) / 2)};
         int const controls_row = layout.slider_own_row ? 1 : 0;
@@ -137,10 +137,21 @@ private:
         show_subtitles(Rect::at({row.right - width, row.top}, {width, row_height}));
     }
 
-    void show_subtitles(Rect place) {
+    float wanted_menu_width() const {
+        float const subtitles = widgets::dropdown_width(ui_.context(), subtitle_entries());
+        if (!has_audio_menu()) return subtitles;
+        return std::max(subtitles, widgets::dropdown_width(ui_.context(), tracks_.audio_labels));
+    }
+
+    std::vector<std::string> subtitle_entries() const {
         std::vector<std::string> entries{std::string(tr("Player.SubtitlesNone"))};
         entries.insert(entries.end(), tracks_.subtitle_labels.begin(), tracks_.subtitle_labels.end());
         entries.emplace_back(tr("Player.SubtitleLoad"));
+        return entries;
+    }
+
+    void show_subtitles(Rect place) {
+        auto const entries = subtitle_entries();
         auto const& selected = tracks_.selected_subtitle;
         auto const picked = menu(place, "Player.Subtitles", selected ? *selected + 1 : 0, entries);
         if (!picked) return;
@@ -189,20 +200,25 @@ std::uint8_t TransportState::toggle_mute(std::uint8_t volume) {
     return volume;
 }
 
-TransportLayout transport_geometry(float width, float time_width, std::size_t audio_tracks, float room) {
+TransportLayout transport_geometry(float width, float time_width, std::size_t audio_tracks, float room,
+                                   float wanted_menu) {
     float const menus = audio_tracks > 1 ? 2 : 1; // subtitles can always be loaded
     auto const left_by = [&](float beside) {
         return width - buttons_width - beside - block_gap - 2 * time_gap;
     };
     TransportLayout layout;
     layout.volume_width =
-        std::clamp(90 - std::max(0.f, 2 * time_width + least_slider - left_by(widest_menu)), 60.f, 90.f);
+        std::clamp(90 - std::max(0.f, 2 * time_width + least_slider - left_by(usual_menu)), 60.f, 90.f);
     float const free = left_by(mute_gap + layout.volume_width + row_height) - 2 * time_width;
     float const for_menus = free - block_gap - menu_gap * (menus - 1);
-    if (for_menus - widest_menu * menus >= least_slider) return layout;
+    wanted_menu = std::clamp(wanted_menu, usual_menu, widest_menu);
+    if (float const slider = for_menus - usual_menu * menus; slider >= least_slider) {
+        layout.menu_width = std::clamp(usual_menu + (slider - roomy_slider) / menus, usual_menu, wanted_menu);
+        return layout;
+    }
 
     TransportLayout rows{.height = row_height + row_pitch,
-                         .menu_width = std::min((width - menu_gap * (menus - 1)) / menus, widest_menu),
+                         .menu_width = std::min((width - menu_gap * (menus - 1)) / menus, wanted_menu),
                          .menus_own_row = true};
     if (free < least_slider) {
         rows.height += row_pitch;
@@ -211,7 +227,7 @@ TransportLayout transport_geometry(float width, float time_width, std::size_t au
         rows.volume_width = layout.volume_width;
     }
     if (rows.height <= room) return rows;
-    layout.menu_width = std::clamp((for_menus - least_slider_with_menus) / menus, 56.f, widest_menu);
+    layout.menu_width = std::clamp((for_menus - least_slider_with_menus) / menus, 56.f, usual_menu);
     return layout;
 }
 

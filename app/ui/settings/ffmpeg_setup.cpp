@@ -81,7 +81,11 @@ void FfmpegSetup::show(gui::Ui& ui) {
         return row;
     };
     ui.painter().text(place(missing).corner(), missing, palette.ink_2);
-    if (message_) ui.painter().text(place(message).corner(), message, palette.danger);
+    if (message_) {
+        Rect const row = place(message);
+        ui.sense(row, "message", gui::Senses::Nothing, {gui::Role::Notice, *message_});
+        ui.painter().text(row.corner(), message, palette.danger);
+    }
 
     Rect const link = place(choose);
     auto const response =

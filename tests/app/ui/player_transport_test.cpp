@@ -86,6 +86,12 @@ TEST(PlayerTransport, TakesAsManyRowsAsItsWidthAsksFor) {
     EXPECT_EQ(transport_geometry(600, 47, 2, 40).height, 34) << "there is no room for more";
 }
 
+TEST(PlayerTransport, GivesTheMenusTheRoomOfTheirTextsWhereTheBarHasIt) {
+    auto const menu_width = [](float width) { return transport_geometry(width, 47, 1, 100, 170).menu_width; };
+    EXPECT_EQ(menu_width(900), 130);
+    EXPECT_EQ(menu_width(1900), 170);
+}
+
 TEST(PlayerTransport, WritesBothTimesInTheSameShape) {
     struct {
         double position, duration;

@@ -1,6 +1,7 @@
 #include "app/gui/context.h"
 #include "app/ui/look/theme.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 
@@ -66,4 +67,29 @@ TEST(Theme, IsInstalledOnceAndChosenInEveryFrame) {
     context.set_visuals(false, changed);
     install_tokens(context, false);
     EXPECT_EQ(context.visuals().caret, changed.caret);
+}
+
+namespace {
+
+// As people with weak eyes need it: 4.5 for small text.
+double contrast(Colour a, Colour b) {
+    auto const light = [](Colour c) {
+        auto const linear = [](std::uint8_t channel) {
+            double const x = channel / 255.0;
+            return x <= 0.04045 ? x / 12.92 : std::pow((x + 0.055) / 1.055, 2.4);
+        };
+        return 0.2126 * linear(c.red) + 0.7152 * linear(c.green) + 0.0722 * linear(c.blue) + 0.05;
+    };
+    return std::max(light(a), light(b)) / std::min(light(a), light(b));
+}
+
+} // namespace
+
+TEST(Theme, TextCanBeReadOnEveryPartOfACard) {
+    for (auto const* palette : {&pearl(), &graphite()})
+        for (Colour const ground : {palette->panel_top, palette->panel, palette->panel_bottom})
+            for (Colour const ink : {palette->ink_1, palette->ink_2, palette->ink_3, palette->brand_ink,
+                                     palette->info, palette->danger, palette->success})
+                EXPECT_GE(contrast(ink, ground), 4.5)
+                    << int(ink.red) << ' ' << int(ink.green) << ' ' << int(ink.blue);
 }

@@ -71,14 +71,15 @@ void paint_marks(gui::Ui const& ui, Track const& track, std::span<TimelineMark c
     paint_spans(ui.painter(), moments, track.middle + 9, track.middle + 14, ink);
 }
 
+// They and the span between them lie on the part that was played and on the one that was not.
 void paint_markers(gui::Ui const& ui, Track const& track, TransportSnapshot const& snapshot) {
-    auto const ink = theme::palette_for(ui.context()).brand_strong;
+    auto const ink = theme::palette_for(ui.context()).ink_1;
     auto const& painter = ui.painter();
     auto const& [in, out] = std::pair(snapshot.in_marker, snapshot.out_marker);
     if (in && out)
         painter.fill({track.x_of(*in, snapshot.duration), track.middle - 3,
                       track.x_of(*out, snapshot.duration), track.middle + 3},
-                     3, ink * 0.55f);
+                     3, ink * 0.35f);
     for (auto const& marker : {in, out})
         if (marker)
             painter.fill(Rect::around({track.x_of(*marker, snapshot.duration), track.middle}, {2, 12}), 1,
