@@ -132,7 +132,7 @@ std::expected<WorkResult, Failure> translate_subtitles(TranslationRequest const&
                           {std::to_string(untranslated.size()), std::to_string(lines.size())}));
     }
     auto const unchanged = unchanged_numbers(translator.translations(), lines);
-    apply_translations(document.cues, translator.translations());
+    apply_translations(document, translator.translations());
     auto const output = choose_output(request, document.format);
     throw_if_cancelled(token);
     if (auto const written = subtitles::ops::write_document(document, request.input, output); !written)

@@ -59,8 +59,13 @@ public:
                CancelToken const& token) const = 0;
 };
 
-// Places finished subtitles beside the media, as "talk.fr.srt" or, where that is taken, "talk.1.fr.srt".
-// Without a language it says "auto".
+// The models know a hundred languages. With any other code ffmpeg's filter hears nothing and calls it a
+// success, so each engine asks first.
+[[nodiscard]] std::expected<void, TranscriptionError>
+check_language(std::optional<std::string> const& language);
+
+// Moves finished subtitles to their place beside the media: "talk.fr.srt" or, where that is taken,
+// "talk.1.fr.srt". Without a language the name says "auto".
 [[nodiscard]] std::expected<std::filesystem::path, TranscriptionError>
 output_name(std::filesystem::path const& subtitles, std::filesystem::path const& media,
             std::optional<std::string> const& language);

@@ -2,6 +2,7 @@
 
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
+#include "core/subtitles/ops.h"
 #include "core/subtitles/translate.h"
 
 #include <algorithm>
@@ -56,7 +57,7 @@ bool will_do(fs::path const& output, fs::path const& input, SubtitleFormat forma
 
 } // namespace
 
-fs::path default_output(TranslationRequest const& request, SubtitleFormat format, unsigned attempt) {
+std::string default_name(TranslationRequest const& request, SubtitleFormat format, std::uint32_t attempt) {
     auto name = path_parts::stem(request.input).value_or("subtitles");
     if (auto const dot = name.rfind('.');
         dot != name.npos && dot > 0 &&
@@ -65,14 +66,14 @@ fs::path default_output(TranslationRequest const& request, SubtitleFormat format
     auto const number = attempt > 1 ? "." + std::to_string(attempt) : "";
     auto const ending = fmt::format("{}.{}.{}", number, text::trim(request.target_language),
                                     extension_for(request.input, format));
-    name = text::first_bytes(name, longest_name - ending.size());
-    return path_parts::with_file_name(request.input, name + ending);
+    return std::string(text::first_bytes(name, longest_name - ending.size())) + ending;
 }
 
 fs::path choose_output(TranslationRequest const& request, SubtitleFormat format) {
     if (request.output && will_do(*request.output, request.input, format)) return *request.output;
-    for (unsigned attempt = 1;; ++attempt)
-        if (auto candidate = default_output(request, format, attempt); is_free(candidate)) return candidate;
+    return subtitles::ops::free_output(
+        path_parts::parent(request.input).value_or(""),
+        [&](std::uint32_t earlier) { return default_name(request, format, earlier + 1); });
 }
 
 } // namespace aiselkwin_core::chat::translation

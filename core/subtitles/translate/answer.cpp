@@ -2,6 +2,7 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/subtitles/markup.h"
 
 #include <algorithm>
 #include <optional>
@@ -169,12 +170,12 @@ bool is_unchanged(std::string_view source, std::string_view translation) {
     return (distinct.size() >= 2 && more_than_letters) || count_without_blanks(words) >= 8;
 }
 
-void apply_translations(std::vector<Cue>& cues, Translations const& translations) {
+void apply_translations(SubtitleDocument& document, Translations const& translations) {
     std::size_t number = 0;
-    for (auto& cue : cues) {
+    for (auto& cue : document.cues) {
         if (cue.is_comment()) continue;
         if (auto const found = translations.find(++number); found != translations.end())
-            cue.text = found->second;
+            cue.text = markup::escape_words(found->second, document.format);
     }
 }
 

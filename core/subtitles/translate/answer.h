@@ -22,6 +22,6 @@ bool is_acceptable_translation(std::string_view source, std::string_view transla
 bool is_unchanged(std::string_view source, std::string_view translation);
 
 // Gives the cues their new texts. Cues without one, and comments, stay as they are.
-void apply_translations(std::vector<Cue>& cues, Translations const& translations);
+void apply_translations(SubtitleDocument& document, Translations const& translations);
 
 } // namespace aiselkwin_core::subtitles::translate

@@ -3,6 +3,7 @@
 #include "core/base/text.h"
 #include "core/chat/translation/output.h"
 #include "core/subtitles/ops.h"
+#include "tests/support/one_key.h"
 #include "tests/support/provider_server.h"
 #include "tests/support/temporary_folder.h"
 
@@ -23,17 +24,6 @@ using Instant = Clock::time_point;
 using testing::ElementsAre;
 using testing::HasSubstr;
 namespace fs = std::filesystem;
-
-class OneKey : public secrets::SecretBackend {
-public:
-    std::expected<std::optional<SecretText>, secrets::KeyStoreError> get(std::string const&) override {
-        return SecretText("key-1");
-    }
-    std::expected<void, secrets::KeyStoreError> set(std::string const&, SecretText const&) override {
-        return {};
-    }
-    std::expected<void, secrets::KeyStoreError> remove(std::string const&) override { return {}; }
-};
 
 struct AskedLine {
     std::size_t number;
@@ -76,7 +66,7 @@ protected:
                 .model = "model-1",
                 .local_server = "",
                 .server_address = std::move(address),
-                .keys = std::make_shared<secrets::KeyStore const>(std::make_unique<OneKey>())};
+                .keys = one_key("key-1")};
     }
     TranslationStart start(fs::path const& input, std::string address) const {
         return start_job({.input = input, .target_language = "fr"}, provider(std::move(address)), timings);
@@ -286,9 +276,9 @@ TEST(TranslationOutput, IsNamedAfterItsSourceAndLanguage) {
         {long_name + ".srt", "fr", Srt, 1, long_name.substr(0, 248) + ".fr.srt"},
     };
     for (auto const& c : cases)
-        EXPECT_EQ(default_output({.input = "/films/" + c.input, .target_language = std::string(c.language)},
-                                 c.format, c.attempt),
-                  "/films/" + c.expected);
+        EXPECT_EQ(default_name({.input = "/films/" + c.input, .target_language = std::string(c.language)},
+                               c.format, c.attempt),
+                  c.expected);
 }
 
 } // namespace

@@ -114,16 +114,16 @@ TEST(TranslationAnswer, IsUnchangedWhenItsWordsAre) {
 }
 
 TEST(Translations, LeaveCommentsAndUntranslatedCuesInPlace) {
-    std::vector<Cue> cues(4);
-    for (auto* const text : {&cues[0].text, &cues[1].text, &cues[2].text, &cues[3].text})
-        *text = "old";
-    cues[1].ass_event = AssEvent{.fields = {}, .comment = true};
-    apply_translations(cues, {{1, "first"}, {3, "third"}});
+    SubtitleDocument document{.cues = std::vector<Cue>(4), .format = SubtitleFormat::Vtt};
+    for (auto& cue : document.cues)
+        cue.text = "old";
+    document.cues[1].ass_event = AssEvent{.fields = {}, .comment = true};
+    apply_translations(document, {{1, "<i>Je</i> t'aime <3"}, {3, "third"}});
     std::vector<std::string> texts;
-    for (auto const& cue : cues)
+    for (auto const& cue : document.cues)
         texts.push_back(cue.text);
-    EXPECT_EQ(texts, (std::vector<std::string>{"first", "old", "old", "third"}));
-    EXPECT_EQ(translatable_cues(cues).size(), 3);
+    EXPECT_EQ(texts, (std::vector<std::string>{"<i>Je</i> t'aime &lt;3", "old", "old", "third"}));
+    EXPECT_EQ(translatable_cues(document.cues).size(), 3);
 }
 
 } // namespace

@@ -1,0 +1,27 @@
+#include "tests/support/one_key.h"
+
+namespace aiselkwin_tests {
+
+using namespace aiselkwin_core;
+using secrets::KeyStoreError;
+
+namespace {
+
+class OneKey : public secrets::SecretBackend {
+public:
+    explicit OneKey(std::string_view key) : key_(key) {}
+    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const&) override { return key_; }
+    std::expected<void, KeyStoreError> set(std::string const&, SecretText const&) override { return {}; }
+    std::expected<void, KeyStoreError> remove(std::string const&) override { return {}; }
+
+private:
+    SecretText key_;
+};
+
+} // namespace
+
+std::shared_ptr<secrets::KeyStore const> one_key(std::string_view key) {
+    return std::make_shared<secrets::KeyStore const>(std::make_unique<OneKey>(key));
+}
+
+} // namespace aiselkwin_tests
