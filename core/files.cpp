@@ -16,22 +16,38 @@ namespace aiselkwin_core::files {
 
 namespace {
 
-std::expected<platform::Descriptor, IoError> open_file(fs::path const& path, int flags, mode_t mode = 0600) {
+std::expected<platform::Descriptor, IoError> open_file(fs::path const& path, int flags, mode_t mode = 0) {
     platform::Descriptor file(open(path.c_str(), flags | O_CLOEXEC, mode));
     if (!file) return std::unexpected(platform::SystemError{errno});
     return file;
 }
 
-// Processes differ in their id and writes within one process in their number, so no two share a file.
-fs::path temporary_sibling(fs::path const& folder, std::string const& name) {
-    static std::atomic<std::uint64_t> next = 0;
-    return folder / fmt::format("{}.{}.{}.tmp", text::with_replacements(name), getpid(), next++);
+// A link stands for the file that it leads to, also when that is not there yet.
+std::expected<fs::path, IoError> behind_links(fs::path path) {
+    constexpr int most_links = 40;
+    for (int link = 0; link < most_links; ++link) {
+        std::error_code error;
+        auto const target = fs::read_symlink(path, error);
+        if (error) return path;
+        path = path.parent_path() / target;
+    }
+    return std::unexpected(platform::SystemError{ELOOP});
 }
 
-std::expected<void, IoError> write_and_flush(platform::Descriptor file, std::span<std::byte const> bytes) {
-    TRY(platform::write_all(file, bytes));
-    if (fsync(file.get()) != 0) return std::unexpected(platform::SystemError{errno});
-    return {};
+// Writes the whole content, waits until it is on the disk, and only then gives the file its name.
+std::expected<void, IoError> write_whole(fs::path const& temporary, mode_t mode,
+                                         std::span<std::byte const> bytes, fs::path const& path,
+                                         decltype(platform::move_replacing)& move) {
+    auto const write = [&]() -> std::expected<void, IoError> {
+        auto const file = TRY(open_file(temporary, O_WRONLY | O_CREAT | O_EXCL, mode));
+        TRY(platform::write_all(file, bytes));
+        if (fsync(file.get()) != 0) return std::unexpected(platform::SystemError{errno});
+        TRY(move(temporary, path));
+        return {};
+    };
+    auto const written = write();
+    if (!written) unlink(temporary.c_str());
+    return written;
 }
 
 template <class Text> std::expected<Text, IoError> read_into(fs::path const& path) {
@@ -54,25 +70,30 @@ template <class Text> std::expected<Text, IoError> read_into(fs::path const& pat
 
 } // namespace
 
+fs::path temporary_sibling(fs::path const& folder, std::string_view name) {
+    static std::atomic<std::uint64_t> next = 0;
+    constexpr std::size_t longest = 200;                    // of the 255 bytes that a name may have
+    std::string const text = text::with_replacements(name); // makes it longer, so it comes first
+    for (;;) {
+        auto path = folder / fmt::format("{}.{}.{}.tmp", text::first_bytes(text, longest), getpid(), next++);
+        std::error_code error;
+        if (!fs::exists(fs::symlink_status(path, error))) return path;
+    }
+}
+
 std::expected<void, IoError> write_atomic(fs::path const& path, std::span<std::byte const> bytes) {
-    auto const folder = path_parts::parent(path);
+    auto const target = TRY(behind_links(path));
+    auto const folder = path_parts::parent(target);
     if (!folder) return std::unexpected(IoError(EINVAL, "no parent folder"));
-    auto const name = path_parts::file_name(path);
+    auto const name = path_parts::file_name(target);
     if (!name) return std::unexpected(IoError(EINVAL, "no file name"));
     if (!folder->empty()) {
         std::error_code error;
         fs::create_directories(*folder, error);
         if (error) return std::unexpected(platform::SystemError{error.value()});
     }
-
-    auto const temporary = temporary_sibling(*folder, *name);
-    auto file = TRY(open_file(temporary, O_WRONLY | O_CREAT | O_EXCL));
-    auto written = write_and_flush(std::move(file), bytes);
-    if (written)
-        if (auto const moved = platform::move_replacing(temporary, *folder / *name); !moved)
-            written = std::unexpected(IoError(moved.error()));
-    if (!written) unlink(temporary.c_str());
-    return written;
+    return write_whole(temporary_sibling(*folder, *name), 0600, bytes, *folder / *name,
+                       platform::move_replacing);
 }
 
 std::expected<void, IoError> write_atomic(fs::path const& path, std::string_view text) {
@@ -80,10 +101,10 @@ std::expected<void, IoError> write_atomic(fs::path const& path, std::string_view
 }
 
 std::expected<void, IoError> create_file(fs::path const& path, std::string_view text) {
-    auto file = TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL, 0666));
-    auto written = write_and_flush(std::move(file), std::as_bytes(std::span(text)));
-    if (!written) unlink(path.c_str());
-    return written;
+    auto const name = path_parts::file_name(path);
+    if (!name) return std::unexpected(IoError(EINVAL, "no file name"));
+    return write_whole(temporary_sibling(path.parent_path(), "." + *name), 0666,
+                       std::as_bytes(std::span(text)), path, platform::move_no_replace);
 }
 
 bool is_plain_file(fs::path const& path) {

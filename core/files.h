@@ -4,6 +4,7 @@
 // moves and renames in the file browser, where nothing is ever replaced. Everything here blocks: call it from
 // a worker thread.
 
+#include "core/base/cancel.h"
 #include "core/base/secret_text.h"
 #include "core/media/extensions.h"
 #include "core/platform/files.h"
@@ -34,13 +35,17 @@ struct IoError {
     [[nodiscard]] std::string const& text() const { return detail; }
 };
 
+// What a file is called while it is written, beside the one that it becomes: "clip.mp4.4242.7.tmp". Nothing else
+// bears that name, also when a crash left such files behind.
+fs::path temporary_sibling(fs::path const& folder, std::string_view name);
+
 // Replaces a file as a whole: whoever reads it, also after a crash, finds the old content or the new. Missing
-// folders are made; only the user may read the file.
+// folders are made; only the user may read the file. A link stays, and the file behind it is replaced.
 [[nodiscard]] std::expected<void, IoError> write_atomic(fs::path const& path,
                                                         std::span<std::byte const> bytes);
 [[nodiscard]] std::expected<void, IoError> write_atomic(fs::path const& path, std::string_view text);
 
-// Makes a file of the user's, its content on the disk when this returns; EEXIST when anything has its name.
+// Makes a file of the user's, there as a whole or not at all; EEXIST when anything has its name.
 [[nodiscard]] std::expected<void, IoError> create_file(fs::path const& path, std::string_view text);
 
 bool is_plain_file(fs::path const& path); // and no link to one
@@ -78,7 +83,8 @@ std::string format_file_date(std::chrono::system_clock::time_point time); // loc
 
 // The same names are allowed as on every system: folders are shared.
 bool is_valid_name(std::string_view name);
-std::string numbered_name(std::string_view name, std::uint32_t number); // "clip (1).mp4"
+// "clip (1).mp4"; the longest names lose the end of their stem.
+std::string numbered_name(std::string_view name, std::uint32_t number);
 std::string free_output_name(fs::path const& folder, std::string_view name);
 
 struct InvalidName {
@@ -98,18 +104,19 @@ std::string text_of(RenameError const& error);
 // EEXIST when anything is at the target, EXDEV when that is on another disk.
 [[nodiscard]] std::expected<void, IoError> rename_no_replace(fs::path const& from, fs::path const& to);
 
-// A file, or a folder with everything in it, under the first free name. What was copied only in part goes to
-// the trash.
-[[nodiscard]] std::expected<fs::path, IoError> copy_into_folder(fs::path const& source,
-                                                                fs::path const& folder);
+// A file, or a folder with the folders and files in it, under the first free name, which it bears only when it is
+// whole. A cancelled copy throws Cancelled and leaves nothing; the same goes for a move, whose source stays.
+[[nodiscard]] std::expected<fs::path, IoError>
+copy_into_folder(fs::path const& source, fs::path const& folder, CancelToken const& cancel = {});
 
-struct SourceKept { // copied to another disk, but the source would not go to the trash
+// Copied to another disk, but the source did not go to the trash, perhaps since parts of it have no copy.
+struct SourceKept {
     fs::path copy;
     std::string detail;
 };
 using MoveError = std::variant<IoError, SourceKept>;
 std::string text_of(MoveError const& error);
-[[nodiscard]] std::expected<fs::path, MoveError> move_into_folder(fs::path const& source,
-                                                                  fs::path const& folder);
+[[nodiscard]] std::expected<fs::path, MoveError>
+move_into_folder(fs::path const& source, fs::path const& folder, CancelToken const& cancel = {});
 
 } // namespace aiselkwin_core::files

@@ -19,6 +19,8 @@ QAccessible::Role role_of(Role role) {
         return QAccessible::NoRole;
     case Role::Label:
         return QAccessible::StaticText;
+    case Role::Notice:
+        return QAccessible::AlertMessage;
     case Role::Picture:
         return QAccessible::Graphic;
     case Role::Link:
@@ -53,6 +55,8 @@ QAccessible::Role role_of(Role role) {
         return QAccessible::MenuItem;
     case Role::Dialog:
         return QAccessible::Dialog;
+    case Role::Area:
+        return QAccessible::Pane;
     }
     return QAccessible::NoRole;
 }
@@ -64,28 +68,45 @@ bool is_selectable(Role role) {
     return role == Role::Row || role == Role::Tab || role == Role::MenuItem;
 }
 
+// A drop-down's value is what a screen reader would otherwise not say.
+std::string name_of(Control const& control) {
+    Access const& access = control.access;
+    if (access.role != Role::Choice || access.value.empty()) return access.name;
+    return access.name + ": " + access.value;
+}
+
 } // namespace
 
 // A control is looked up by its identity each time: the record is another one after every frame.
 class Accessibility::Node : public QAccessibleInterface,
                             public QAccessibleActionInterface,
                             public QAccessibleValueInterface,
-                            public QAccessibleTextInterface {
+                            public QAccessibleTextInterface,
+                            public QAccessibleEditableTextInterface {
 public:
     Node(Accessibility& all, Id id) : all_(all), id_(id) {}
 
     bool isValid() const override { return control() != nullptr; }
     QObject* object() const override { return nullptr; }
     QWindow* window() const override { return &all_.window_; }
-    QAccessibleInterface* parent() const override { return all_.root(); }
-    QAccessibleInterface* child(int) const override { return nullptr; }
-    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
-    int childCount() const override { return 0; }
-    int indexOfChild(QAccessibleInterface const*) const override { return -1; }
+    QAccessibleInterface* parent() const override { return all_.node(all_.spoken().parent(id_)); }
+    QAccessibleInterface* child(int index) const override {
+        auto const children = all_.spoken().children(id_);
+        bool const has = index >= 0 && index < static_cast<int>(children.size());
+        return has ? all_.node(children[static_cast<std::size_t>(index)]) : nullptr;
+    }
+    QAccessibleInterface* childAt(int, int) const override { return nullptr; } // the window knows
+    int childCount() const override { return static_cast<int>(all_.spoken().children(id_).size()); }
+    int indexOfChild(QAccessibleInterface const* child) const override {
+        auto const children = all_.spoken().children(id_);
+        auto const found =
+            std::find_if(children.begin(), children.end(), [&](Id id) { return all_.node(id) == child; });
+        return found == children.end() ? -1 : static_cast<int>(found - children.begin());
+    }
 
     QString text(QAccessible::Text kind) const override {
         Control const* const c = control();
-        if (c && kind == QAccessible::Name) return text_of(c->access.name);
+        if (c && kind == QAccessible::Name) return text_of(name_of(*c));
         if (c && kind == QAccessible::Value) return text_of(c->access.value);
         return {};
     }
@@ -118,6 +139,9 @@ public:
         state.selectable = is_selectable(c->access.role);
         state.selected = state.selectable && on;
         state.editable = c->access.role == Role::Edit;
+        state.passwordEdit = c->secret;
+        state.expandable = state.hasPopup = c->access.role == Role::Choice;
+        state.expanded = state.expandable && on;
         state.offscreen = !c->rect.meets(c->clip);
         state.modal = c->access.role == Role::Dialog;
         return state;
@@ -132,6 +156,8 @@ public:
             return static_cast<QAccessibleValueInterface*>(this);
         if (kind == QAccessible::TextInterface && c->access.role == Role::Edit)
             return static_cast<QAccessibleTextInterface*>(this);
+        if (kind == QAccessible::EditableTextInterface && c->access.role == Role::Edit)
+            return static_cast<QAccessibleEditableTextInterface*>(this);
         return nullptr;
     }
 
@@ -140,12 +166,12 @@ public:
     void doAction(QString const& action) override {
         Control const* const c = control();
         if (!c || !c->enabled) return;
-        if (action == setFocusAction())
-            all_.context_.state().set_focus(id_, true);
-        else
-            all_.context_.state().remote.push_back(
-                {id_, {.clicked = true, .by_keyboard = true, .at = c->rect.centre()}});
-        all_.changed_();
+        if (action == setFocusAction()) {
+            all_.context_.state().set_focus(has(c->senses, Senses::Focus) ? id_ : c->parent, true);
+            all_.changed_();
+        } else {
+            act({.clicked = true, .by_keyboard = true, .at = c->rect.centre()});
+        }
     }
 
     QVariant currentValue() const override { return range().value; }
@@ -155,9 +181,7 @@ public:
     void setCurrentValue(QVariant const& value) override {
         Control const* const c = control();
         if (!c || !c->enabled || c->access.role != Role::Slider) return;
-        double const wanted = std::clamp(value.toDouble(), range().minimum, range().maximum);
-        all_.context_.state().remote.push_back({id_, {.wanted_value = wanted}});
-        all_.changed_();
+        act({.wanted_value = std::clamp(value.toDouble(), range().minimum, range().maximum)});
     }
 
     QString text(int from, int to) const override { return value().mid(from, to - from); }
@@ -182,14 +206,36 @@ public:
     }
     QRect characterRect(int) const override { return rect(); }
     int offsetAtPoint(QPoint const&) const override { return -1; }
-    void addSelection(int, int) override {}
-    void removeSelection(int) override {}
-    void setSelection(int, int, int) override {}
-    void setCursorPosition(int) override {}
+    void addSelection(int from, int to) override { wish(from, to); }
+    void removeSelection(int) override { wish(cursorPosition(), cursorPosition()); }
+    void setSelection(int, int from, int to) override { wish(from, to); }
+    void setCursorPosition(int at) override { wish(at, at); }
     void scrollToSubstring(int, int) override {}
 
+    void deleteText(int from, int to) override { replaceText(from, to, {}); }
+    void insertText(int at, QString const& text) override { replaceText(at, at, text); }
+    void replaceText(int from, int to, QString const& text) override {
+        QByteArray utf8 = text.toUtf8();
+        aiselkwin_core::SecretText written(
+            std::string_view(utf8.constData(), static_cast<std::size_t>(utf8.size())));
+        aiselkwin_core::wipe(utf8.data(), static_cast<std::size_t>(utf8.size()));
+        wish(from, to, std::move(written));
+    }
+
 private:
-    Control const* control() const { return all_.context_.last().find(id_); }
+    Control const* control() const { return all_.spoken().find(id_); }
+    // The next frame does it.
+    void act(Hit hit) {
+        all_.context_.state().remote.emplace_back(id_, std::move(hit));
+        all_.changed_();
+    }
+    void wish(int from, int to, std::optional<aiselkwin_core::SecretText> text = {}) {
+        Control const* const c = control();
+        if (!c || !c->enabled || c->access.role != Role::Edit) return;
+        Hit hit;
+        hit.text_wishes.push_back({from, to, std::move(text)});
+        act(std::move(hit));
+    }
     Range range() const {
         Control const* const c = control();
         return c && c->access.range ? *c->access.range : Range{};
@@ -217,20 +263,20 @@ public:
     QAccessibleInterface* childAt(int x, int y) const override {
         QPoint const inside = all_.window_.mapFromGlobal(QPoint(x, y));
         Control const* const c =
-            all_.context_.last().under({static_cast<float>(inside.x()), static_cast<float>(inside.y())});
-        return c && c->access.role != Role::None ? node(c->id) : nullptr;
+            all_.spoken().at({static_cast<float>(inside.x()), static_cast<float>(inside.y())});
+        return c ? all_.node(c->id) : nullptr;
     }
     QAccessibleInterface* child(int index) const override {
-        auto const shown = all_.shown();
-        return index >= 0 && index < static_cast<int>(shown.size())
-                   ? node(shown[static_cast<std::size_t>(index)])
-                   : nullptr;
+        auto const children = all_.spoken().children({});
+        bool const has = index >= 0 && index < static_cast<int>(children.size());
+        return has ? all_.node(children[static_cast<std::size_t>(index)]) : nullptr;
     }
-    int childCount() const override { return static_cast<int>(all_.shown().size()); }
+    int childCount() const override { return static_cast<int>(all_.spoken().children({}).size()); }
     int indexOfChild(QAccessibleInterface const* child) const override {
-        auto const shown = all_.shown();
-        auto const found = std::find_if(shown.begin(), shown.end(), [&](Id id) { return node(id) == child; });
-        return found == shown.end() ? -1 : static_cast<int>(found - shown.begin());
+        auto const children = all_.spoken().children({});
+        auto const found =
+            std::find_if(children.begin(), children.end(), [&](Id id) { return all_.node(id) == child; });
+        return found == children.end() ? -1 : static_cast<int>(found - children.begin());
     }
     QString text(QAccessible::Text kind) const override {
         return kind == QAccessible::Name ? all_.window_.title() : QString();
@@ -244,21 +290,16 @@ public:
         return state;
     }
     QAccessibleInterface* focusChild() const override {
-        Control const* const focused = all_.context_.focused_control();
-        return focused ? node(focused->id) : nullptr;
-    }
-    QAccessibleInterface* node(Id id) const {
-        QAccessible::Id& known = all_.nodes_[id.value];
-        if (!known) known = QAccessible::registerAccessibleInterface(new Node(all_, id));
-        return QAccessible::accessibleInterface(known);
+        Control const* const focused = all_.spoken().focused();
+        return focused ? all_.node(focused->id) : nullptr;
     }
 
 private:
     Accessibility& all_;
 };
 
-Accessibility::Accessibility(QWindow& window, Context& context, std::function<void()> changed)
-    : window_(window), context_(context), changed_(std::move(changed)) {}
+Accessibility::Accessibility(QWindow& window, Context& context, std::function<void()> changed, Tell teller)
+    : window_(window), context_(context), changed_(std::move(changed)), tell_(teller) {}
 
 Accessibility::~Accessibility() {
     for (auto const& [id, node] : nodes_)
@@ -271,52 +312,108 @@ QAccessibleInterface* Accessibility::root() const {
     return QAccessible::accessibleInterface(root_);
 }
 
-std::vector<Id> Accessibility::shown() const {
-    std::vector<Id> shown;
-    for (Control const& control : context_.last().controls)
-        if (control.access.role != Role::None) shown.push_back(control.id);
-    return shown;
+QAccessibleInterface* Accessibility::node(Id id) const {
+    if (!id) return root();
+    QAccessible::Id& known = nodes_[id.value];
+    if (!known)
+        known = QAccessible::registerAccessibleInterface(new Node(const_cast<Accessibility&>(*this), id));
+    return QAccessible::accessibleInterface(known);
+}
+
+Spoken const& Accessibility::spoken() const {
+    if (std::uint64_t const frame = context_.state().frames; spoken_frame_ != frame) {
+        spoken_frame_ = frame;
+        spoken_ = Spoken(context_.last());
+    }
+    return spoken_;
 }
 
 void Accessibility::announce() {
-    if (!QAccessible::isActive()) return;
-    std::vector<Id> now = shown();
-    if (now != announced_) {
-        announced_ = std::move(now);
-        std::erase_if(nodes_, [&](auto const& known) {
-            if (std::find(announced_.begin(), announced_.end(), Id{known.first}) != announced_.end())
-                return false;
-            QAccessible::deleteAccessibleInterface(known.second);
-            return true;
-        });
-        QAccessibleEvent event(root(), QAccessible::ObjectReorder);
-        QAccessible::updateAccessibility(&event);
-    }
-    announce_focus(context_.focused_control());
+    announce_tree(std::exchange(announced_, spoken()));
+    announce_focus();
 }
 
-void Accessibility::announce_focus(Control const* focused) {
+void Accessibility::announce_tree(Spoken const& before) {
+    std::unordered_map<Id, Control const*> known;
+    for (Control const& control : before.all())
+        known.emplace(control.id, &control);
+    bool reordered = known.size() != announced_.all().size();
+    std::vector<Control const*> appeared;
+    for (Control const& control : announced_.all()) {
+        auto const was = known.find(control.id);
+        bool const renamed = was != known.end() && name_of(*was->second) != name_of(control);
+        bool const speaks = control.access.role == Role::Notice || control.access.role == Role::Dialog;
+        if (renamed) tell(QAccessibleEvent(node(control.id), QAccessible::NameChanged));
+        if (speaks && (renamed || was == known.end())) appeared.push_back(&control);
+        reordered = reordered || was == known.end();
+        if (was != known.end()) known.erase(was);
+    }
+    for (auto const& [id, control] : known) // gone
+        if (auto const found = nodes_.find(id.value); found != nodes_.end()) {
+            QAccessible::deleteAccessibleInterface(found->second);
+            nodes_.erase(found);
+        }
+    if (reordered) tell(QAccessibleEvent(root(), QAccessible::ObjectReorder));
+    for (Control const* control : appeared) // screen readers read out notices and dialogs that begin to show
+        tell(QAccessibleEvent(node(control->id), QAccessible::ObjectShow));
+}
+
+void Accessibility::announce_focus() {
+    Control const* const focused = announced_.focused();
     if (!focused) return focused_.reset();
-    auto* const node = static_cast<Root*>(root())->node(focused->id);
-    auto const tell = [&](auto event) { QAccessible::updateAccessibility(&event); };
     if (!focused_ || focused_->id != focused->id) {
-        tell(QAccessibleEvent(node, QAccessible::Focus));
+        tell(QAccessibleEvent(node(focused->id), QAccessible::Focus));
     } else {
         if (focused_->access.on != focused->access.on) {
             QAccessible::State changed;
             changed.checked = is_checkable(focused->access.role);
             changed.selected = is_selectable(focused->access.role);
-            tell(QAccessibleStateChangeEvent(node, changed));
+            tell(QAccessibleStateChangeEvent(node(focused->id), changed));
         }
-        if (focused->access.range && focused_->access.range->value != focused->access.range->value)
-            tell(QAccessibleValueChangeEvent(node, focused->access.range->value));
-        if (focused->access.role == Role::Edit && focused_->access.value != focused->access.value)
-            tell(QAccessibleTextUpdateEvent(node, 0, text_of(focused_->access.value),
-                                            text_of(focused->access.value)));
-        else if (focused->access.role == Role::Edit && focused_->caret != focused->caret)
-            tell(QAccessibleTextCursorEvent(node, static_cast<Node*>(node)->cursorPosition()));
+        if (focused->access.range) announce_value(*focused);
+        if (focused->access.role == Role::Edit) announce_text(*focused);
     }
     focused_ = *focused;
+}
+
+// What changes by itself, such as the position in a film, would be talked about without end.
+void Accessibility::announce_value(Control const& focused) {
+    constexpr Seconds by_the_user{0.5};
+    if (context_.now() - context_.state().acted_at > by_the_user) return;
+    if (focused_->access.range && focused_->access.range->value == focused.access.range->value) return;
+    if (!focused.access.value.empty() && focused_->access.value == focused.access.value) return;
+    tell(QAccessibleValueChangeEvent(node(focused.id), focused.access.range->value));
+}
+
+// Only the difference: a screen reader speaks what was typed, not the whole text again.
+void Accessibility::announce_text(Control const& focused) {
+    QAccessibleInterface* const field = node(focused.id);
+    auto const& places = static_cast<Node const&>(*field);
+    QString const before = text_of(focused_->access.value), now = text_of(focused.access.value);
+    if (before != now) {
+        auto const shorter = std::min(before.size(), now.size());
+        qsizetype start = 0, end = 0;
+        while (start < shorter && before[start] == now[start])
+            start++;
+        while (end < shorter - start && before[before.size() - 1 - end] == now[now.size() - 1 - end])
+            end++;
+        QString const removed = before.mid(start, before.size() - start - end);
+        QString const inserted = now.mid(start, now.size() - start - end);
+        int const at = static_cast<int>(start);
+        if (removed.isEmpty())
+            tell(QAccessibleTextInsertEvent(field, at, inserted));
+        else if (inserted.isEmpty())
+            tell(QAccessibleTextRemoveEvent(field, at, removed));
+        else
+            tell(QAccessibleTextUpdateEvent(field, at, removed, inserted));
+    }
+    if (focused_->caret != focused.caret || before != now)
+        tell(QAccessibleTextCursorEvent(field, places.cursorPosition()));
+    if (focused_->anchor != focused.anchor || focused_->caret != focused.caret) {
+        int from = 0, to = 0;
+        places.selection(0, &from, &to);
+        tell(QAccessibleTextSelectionEvent(field, from, to));
+    }
 }
 
 } // namespace AiSelkwin::gui

@@ -23,6 +23,7 @@ Context::~Context() = default;
 
 Frame Context::frame(FrameInput input, FunctionRef<void(Ui&)> draw) {
     State& s = *state_;
+    s.frames++;
     s.input = std::move(input);
     s.output = {};
     s.canvas.start(s.input.density);
@@ -33,6 +34,7 @@ Frame Context::frame(FrameInput input, FunctionRef<void(Ui&)> draw) {
     s.dialogs = 0;
     s.read_input();
     bool const again = std::any_of(s.input.events.begin(), s.input.events.end(), changes_something);
+    if (again || !s.hits.empty()) s.acted_at = s.input.now;
 
     Ui ui(*this, window_id, area(), Painter(s.canvas, layers::window, area()), layers::window);
     draw(ui);

@@ -20,10 +20,11 @@ inline constexpr int notice = 1'000'000;
 inline constexpr int tooltip = notice + 1;
 } // namespace layers
 
-// Assistive technology writes, or without a text selects, in an edit field. By bytes.
+// Assistive technology writes, or without a text selects, in an edit field. By UTF-16
+// units, as they count.
 struct TextWish {
-    std::size_t from;
-    std::size_t to;
+    int from;
+    int to;
     std::optional<aiselkwin_core::SecretText> text{};
 };
 
@@ -87,6 +88,7 @@ struct Context::State {
     State() : canvas(fonts, record) {}
 
     // This frame.
+    std::uint64_t frames = 0; // so far
     FrameInput input;
     Frame output;
     Fonts fonts;
@@ -111,6 +113,7 @@ struct Context::State {
     std::unordered_set<Id> dismissed;       // menus with a click beside them
     std::vector<std::pair<Id, Hit>> remote; // from assistive technology, for the next frame
     std::vector<std::filesystem::path> hovering_files;
+    Instant acted_at{}; // the user did something else than move the pointer
     std::optional<Point> pointer;
     std::vector<Id> pointed; // the controls under it
     Id held;                 // by the primary button
@@ -160,6 +163,7 @@ private:
     void read_pointer(Event const& event);
     void press(PointerPressed const& press);
     void count_press(PointerPressed const& press);
+    bool near_last_press(Point at) const;
     void focus_by_press(Control const* pressed);
     void release(PointerReleased const& release);
     void scroll(Scrolled const& scrolled);

@@ -77,12 +77,11 @@ private:
         }
         if (response_.held) scroll_with_drag();
         for (TextWish const& wish : hit.text_wishes) {
-            std::size_t const size = editor_.text().size();
-            Editor::Part const part = std::minmax(std::min(wish.from, size), std::min(wish.to, size));
+            std::size_t const from = editor_.byte_of_unit(wish.from), to = editor_.byte_of_unit(wish.to);
             if (wish.text)
-                editor_.replace(part, wish.text->view());
+                editor_.replace(std::minmax(from, to), wish.text->view());
             else
-                editor_.select(std::min(wish.from, size), std::min(wish.to, size));
+                editor_.select(from, to);
         }
     }
     bool& dragged() { return context_.memory<bool>(response_.id); }
@@ -176,9 +175,9 @@ private:
         std::string visible(editor_.text().view());
         visible.insert(editor_.caret(), editor_.composing().view());
         if (!visible.empty())
-            state_.record.texts.push_back({std::move(visible),
-                                           Rect::at(origin(), {inside_.width(), content_height()}),
-                                           text_painter().clip(), shown.layer});
+            state_.record.texts.push_back(
+                {std::move(visible), Rect::at(origin(), {inside_.width(), content_height()}),
+                 text_painter().clip(), shown.layer, state_.record.controls.size()});
     }
 
     Ui const& ui_;

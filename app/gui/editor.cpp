@@ -66,6 +66,16 @@ std::vector<Rect> Editor::composing_marks() const {
     return composing_.empty() ? std::vector<Rect>{} : shown_.marks(from, from + as_shown(composing_).size());
 }
 
+std::size_t Editor::byte_of_unit(int utf16_unit) const {
+    std::size_t byte = 0;
+    for (int unit = 0; unit < utf16_unit && byte < text_.size();) {
+        text::Character const character = text::character_at(text_.view(), byte);
+        unit += character.value > 0xffff ? 2 : 1;
+        byte += character.length;
+    }
+    return byte;
+}
+
 // A single line has no line feeds.
 Editor::SecretText Editor::cleaned(std::string_view given) const {
     SecretText cleaned(given);

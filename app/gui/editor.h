@@ -39,6 +39,8 @@ public:
     void replace(Part part, std::string_view with);
     void select(std::size_t anchor, std::size_t caret);
 
+    [[nodiscard]] std::size_t byte_of_unit(int utf16_unit) const;
+
     // Whether the event meant something here; others may still want the rest.
     bool take(Event const& event, Context& context);
     void stop_composing() { composing_.clear(); }

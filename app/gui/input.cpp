@@ -83,8 +83,12 @@ void Context::State::read_input() {
     hits.clear();
     wheel.clear();
     dismissed.clear();
-    for (auto const& [id, hit] : remote)
-        hits[id] = hit;
+    for (auto& [id, hit] : remote) {
+        std::vector<TextWish> wishes = std::move(hits[id].text_wishes);
+        std::move(hit.text_wishes.begin(), hit.text_wishes.end(), std::back_inserter(wishes));
+        hits[id] = std::move(hit);
+        hits[id].text_wishes = std::move(wishes);
+    }
     remote.clear();
     for (Event& event : incoming) {
         read_pointer(event);
@@ -103,6 +107,7 @@ void Context::State::read_pointer(Event const& event) {
                 Point const way = moved.at - pressed_at;
                 moved_far = moved_far || std::hypot(way.x, way.y) > click_tolerance;
             }
+            if (!near_last_press(moved.at)) last_pressed = {}; // the next click is the first of its place
             pointer = moved.at;
         },
         [&](PointerPressed const& pressed) { press(pressed); },
@@ -140,13 +145,17 @@ void Context::State::press(PointerPressed const& pressed) {
     focus_by_press(held ? control : nullptr);
 }
 
+bool Context::State::near_last_press(Point at) const {
+    Point const way = at - last_press_at;
+    float const distance = input.window.double_click_distance;
+    return std::abs(way.x) <= distance && std::abs(way.y) <= distance;
+}
+
 void Context::State::count_press(PointerPressed const& pressed) {
     auto const time = pressed.time.value_or(
         std::chrono::duration_cast<std::chrono::milliseconds>(input.now.time_since_epoch()));
-    Point const way = pressed.at - last_press_at;
-    float const distance = input.window.double_click_distance;
-    bool const again = last_pressed == held && std::abs(way.x) <= distance && std::abs(way.y) <= distance &&
-                       time >= last_press_time && time - last_press_time < input.window.double_click_time;
+    bool const again = last_pressed == held && near_last_press(pressed.at) && time >= last_press_time &&
+                       time - last_press_time < input.window.double_click_time;
     press_count = again ? press_count % 3 + 1 : 1;
     last_pressed = held;
     last_press_at = pressed.at;

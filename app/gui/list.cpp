@@ -28,7 +28,6 @@ public:
         outcome_.response =
             ui_.sense(rect_, salt_, with_focus ? Senses::Focus | Senses::Arrows : Senses::Nothing,
                       {Role::List, options_.name});
-        control_ = ui_.context().state().record.controls.size() - 1;
         has_keys_ = options_.keys == ListKeys::Always || outcome_.response.focused;
         memory_.place = last_row(memory_.place);
         memory_.anchor = last_row(memory_.anchor);
@@ -160,10 +159,11 @@ private:
         Response response =
             area.sense(place, row_salt, Senses::Clicks, {options_.role, row.name, {}, row.selected});
         memory_.rows.emplace_back(response.id, index);
-        if (has_keys_ && index == memory_.place) {
-            response.focused = true;
-            ui_.context().state().record.controls[control_].active = response.id;
-        }
+        response.focused = has_keys_ && index == memory_.place;
+        // Under a search field the row is heard, though the field has the keys.
+        ui_.context().state().record.controls.back().focused =
+            response.focused ||
+            (options_.keys == ListKeys::Never && index == memory_.place && ui_.context().typing());
         show(area, response, index);
     }
     Id id_of(ListRow const& row) const { return Salt(row_salt).in(row.salt.in(ui_.id(salt_))); }
@@ -174,7 +174,6 @@ private:
     ListOptions const& options_;
     ListMemory& memory_;
     ListOutcome outcome_;
-    std::size_t control_ = 0; // of the list, in the record
     bool has_keys_ = false;
     std::optional<std::size_t> reveal_;
 };

@@ -17,6 +17,7 @@ namespace AiSelkwin::gui {
 enum class Role : std::uint8_t {
     None, // only takes the pointer's place: a shade, the ground of a dialog
     Label,
+    Notice, // a label that is announced when it appears or changes: notices, errors
     Picture,
     Link,
     Button,
@@ -34,6 +35,7 @@ enum class Role : std::uint8_t {
     Menu,
     MenuItem,
     Dialog,
+    Area, // scrolled content
 };
 
 // What a control reacts to. One that senses nothing still knows whether the pointer is over it.
@@ -72,7 +74,6 @@ struct Access {
 struct Control {
     Id id;
     Id parent; // the list, menu, bar of tabs or dialog that it belongs to
-    Id active; // where the keyboard stands in a list that has it
     Access access;
     Senses senses = Senses::Nothing;
     Rect rect;
@@ -91,6 +92,7 @@ struct PaintedText {
     Rect rect;
     Rect clip;
     int layer = 0;
+    std::size_t controls_before = 0; // how many the frame had when it was painted
 };
 
 struct Record {

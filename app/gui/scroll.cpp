@@ -18,6 +18,21 @@ void glide_to_target(ScrollMemory& memory, Context& context) {
     }
 }
 
+// How far the keys of a focused area lead.
+float read_keys(Ui const& ui, float height, float content) {
+    constexpr float row = 40;
+    struct {
+        Key key;
+        float by;
+    } const ways[] = {
+        {Key::Up, -row},       {Key::Down, row},   {Key::PageUp, row - height}, {Key::PageDown, height - row},
+        {Key::Home, -content}, {Key::End, content}};
+    float way = 0;
+    for (auto const& [key, by] : ways)
+        way += by * static_cast<float>(ui.take(key, {}, Match::Exact));
+    return way;
+}
+
 } // namespace
 
 float scroll_bar(Ui const& ui, Rect rect, Id area, float shown, float content) {
@@ -43,8 +58,15 @@ ScrollState Ui::scroll(Salt salt, Rect rect, ScrollOptions const& options,
     if (options.content) memory.content = *options.content;
     float room = std::max(0.f, memory.content - rect.height());
 
+    Response keys;
+    if (!options.name.empty()) {
+        Senses const senses = room > 0 ? Senses::Focus | Senses::Arrows : Senses::Nothing;
+        keys = sense(rect, {"keys", area}, senses, {Role::Area, options.name});
+    }
+
     if (options.stick_to_end && memory.at_end) memory.offset = memory.target = room;
     memory.target += options.scroll_by;
+    if (keys.focused) memory.target += read_keys(*this, rect.height(), memory.content);
     if (auto const wheel = state.wheel.find(area); wheel != state.wheel.end()) memory.target += wheel->second;
     if (options.jump_to) memory.offset = memory.target = *options.jump_to;
     memory.target = std::clamp(memory.target, 0.f, room);
@@ -58,6 +80,7 @@ ScrollState Ui::scroll(Salt salt, Rect rect, ScrollOptions const& options,
     float const height = std::max(memory.content, rect.height());
     Ui inside =
         clipped(rect).child({rect.left, rect.top - shown, rect.right, rect.top - shown + height}, salt);
+    if (keys.id) inside = inside.part_of(keys);
     state.scrolling.push_back(area);
     content(inside, {shown, shown + rect.height()});
     state.scrolling.pop_back();
@@ -72,7 +95,7 @@ ScrollState Ui::scroll(Salt salt, Rect rect, ScrollOptions const& options,
         memory.at_end = memory.target >= room - 1;
         context_->repaint();
     }
-    return {shown, memory.content, memory.at_end};
+    return {shown, memory.content, memory.at_end, keys.focused};
 }
 
 void Ui::reveal(Rect rect, Reveal reveal) const {

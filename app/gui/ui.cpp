@@ -148,7 +148,6 @@ Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
     if (!state.focus) state.focus_seen = {};
     state.record.controls.push_back({.id = response.id,
                                      .parent = whole_,
-                                     .active = {},
                                      .access = std::move(access),
                                      .senses = senses,
                                      .rect = rect,

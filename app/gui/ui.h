@@ -48,11 +48,13 @@ struct ScrollOptions {
     bool stick_to_end = false;      // follows growing content while its end is in view
     std::optional<float> jump_to{}; // this offset, at once
     float scroll_by = 0;            // smoothly, as the wheel does
+    std::string name{};             // with one, Tab reaches the area and the arrows and Page keys move it
 };
 struct ScrollState {
     float offset = 0;
     float content = 0;
     bool at_end = true;
+    bool focused = false; // its keys move it
 };
 
 struct ModalOptions {

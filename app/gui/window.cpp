@@ -288,7 +288,7 @@ void Window::Parts::draw_frame() {
 
     setCursor(shape_of(frame.cursor));
     follow_caret(frame.caret, frame.secret);
-    accessibility_.announce();
+    if (QAccessible::isActive()) accessibility_.announce();
     plan_next(frame.next);
     for (WindowRequest& request : frame.requests)
         carry_out(request);

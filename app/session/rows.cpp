@@ -24,6 +24,10 @@ RowId Rows::insert_after(RowId place, RowKind kind, std::string text) {
     return rows_.insert(next, ChatRow{next_id(), kind, std::move(text)})->id;
 }
 
+void Rows::remove(RowId id) {
+    std::erase_if(rows_, [&](ChatRow const& row) { return row.id == id; });
+}
+
 ChatRow* Rows::find(RowId id) {
     auto const found = std::ranges::find(rows_, id, &ChatRow::id);
     return found == rows_.end() ? nullptr : &*found;

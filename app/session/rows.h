@@ -29,6 +29,7 @@ class Rows {
 public:
     RowId append(RowKind kind, std::string text);
     RowId insert_after(RowId place, RowKind kind, std::string text); // at the end when `place` is gone
+    void remove(RowId id);
     void clear() { rows_.clear(); }
 
     [[nodiscard]] std::span<ChatRow const> all() const { return rows_; }

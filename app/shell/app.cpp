@@ -5,7 +5,7 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
-#include "core/base/thread.h"
+#include "core/chat/history_store/files.h"
 #include "core/i18n.h"
 #include "core/media/extensions.h"
 
@@ -37,7 +37,27 @@ bool is_playable(fs::path const& path) {
     return kind == MediaKind::Video || kind == MediaKind::Audio;
 }
 
+std::optional<session::ProviderChoice> provider_of(core::settings::Settings const& settings) {
+    auto const* const entry = core::providers::catalog::entry_by_id(settings.active_provider);
+    if (!entry) return std::nullopt;
+    session::ProviderChoice choice{.entry = entry,
+                                   .local_server = settings.ollama_base_url,
+                                   .max_retries = settings.max_ffmpeg_retries};
+    auto const chosen = settings.provider_models.find(settings.active_provider);
+    if (chosen != settings.provider_models.end())
+        choice.model = chosen->second;
+    else if (entry->default_model)
+        choice.model = std::string(*entry->default_model);
+    return choice;
+}
+
 } // namespace
+
+session::ChatServices chat_services() {
+    return {.turns = {.keys = std::make_shared<core::secrets::KeyStore const>(
+                          std::make_unique<core::secrets::CredentialStoreBackend>())},
+            .history_folder = core::chat::history_store::history_dir()};
+}
 
 App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Context& context,
          core::Receiver<InstanceCommand> requests, std::chrono::steady_clock::time_point started,
@@ -46,7 +66,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       tell_unusable_settings_(bundle.unusable_at_start), theme_(wanted.theme), desktop_(wake_),
       dialogs_(std::move(services.ask_for_file), wake_),
       markers_(std::make_shared<core::player::markers::MarkersStore>(std::move(services.markers_folder))),
-      player_(wake_, wishes_, markers_),
+      player_(wake_, wishes_, markers_), chat_(wake_, std::move(services.chat)),
       window_({settings().window_size, settings().window_position, settings().window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
       video_from_command_line_(wanted.video), instance_requests_(std::move(requests)),
@@ -68,6 +88,7 @@ void App::frame(gui::Ui& window) {
     open_from_command_line();
     take_instance_requests();
     restore_last_video();
+    move_chat();
     choose_theme();
     show_page(window);
     toast_.draw(window);
@@ -139,6 +160,13 @@ void App::restore_last_video() {
                 .tell_if_missing = false});
 }
 
+void App::move_chat() {
+    chat_.follow(player_.state());
+    chat_.use(provider_of(settings()));
+    chat_.use(session::SpeechModelChoice{settings().whisper_model_name, settings().whisper_folder});
+    chat_.take_in(wishes_);
+}
+
 void App::choose_theme() {
     bool dark = desktop_.prefers_dark();
     if (settings().theme == "dark" || settings().theme == "light") dark = settings().theme == "dark";
@@ -147,7 +175,7 @@ void App::choose_theme() {
 }
 
 void App::show_page(gui::Ui& window) {
-    main_window_.show(window, player_);
+    main_window_.show(window, player_, {});
     if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }
 

@@ -9,12 +9,13 @@
 #include "app/platform/audio.h"
 #include "app/platform/colour_scheme.h"
 #include "app/script/script.h"
+#include "app/session/chat_view.h"
 #include "app/session/wish.h"
 #include "app/shell/dialogs.h"
 #include "app/shell/performance.h"
 #include "app/shell/settings_store.h"
-#include "app/shell/toast.h"
 #include "app/shell/window_place.h"
+#include "app/ui/look/toast.h"
 #include "app/ui/main_window.h"
 #include "app/ui/player/player_view.h"
 
@@ -27,10 +28,13 @@ namespace AiSelkwin::shell {
 
 namespace core = aiselkwin_core;
 
+session::ChatServices chat_services(); // with the desktop's keyring and the user's own folders
+
 // What the application needs of the desktop and the disk; tests hand in their own.
 struct AppServices {
     AskForFile ask_for_file = platform::dialogs::ask;
     std::optional<std::filesystem::path> markers_folder = core::player::markers::markers_dir();
+    session::ChatServices chat = chat_services();
 };
 
 class App {
@@ -50,6 +54,7 @@ public:
     }
     [[nodiscard]] core::settings::Settings const& settings() const { return settings_.now(); }
     [[nodiscard]] ui::PlayerView const& player() const { return player_; }
+    [[nodiscard]] session::ChatView& chat() { return chat_; }
 
 private:
     using Path = std::filesystem::path;
@@ -59,6 +64,7 @@ private:
     void open_from_command_line();
     void take_instance_requests();
     void restore_last_video();
+    void move_chat();
     void choose_theme();
     void show_page(gui::Ui& window);
     void handle_dropped_files(gui::Ui& window);
@@ -86,8 +92,9 @@ private:
     session::Wishes wishes_; // of all views
     std::shared_ptr<core::player::markers::MarkersStore> markers_;
     ui::PlayerView player_;
+    session::ChatView chat_;
     ui::MainWindow main_window_;
-    Toast toast_;
+    ui::toast::Toast toast_;
     WindowKeeper window_;
     std::optional<platform::audio::SoundOutput> sound_;
 

@@ -11,7 +11,6 @@ namespace {
 
 using aiselkwin_core::i18n::tr;
 
-constexpr float padding = 18;
 constexpr float least_column = 110;
 constexpr float between_columns = 18;
 constexpr float between_rows = 7;
@@ -42,6 +41,8 @@ void show_rows(gui::Ui& ui, theme::ThemePalette const& palette) {
         gui::Rect const place = ui.place({ui.rect().width(), std::max(action.height(), least_row)});
         ui.painter().text(place.corner(), keys, palette.ink_1);
         ui.painter().text(place.corner() + gui::Point{left, 0}, action, palette.ink_2);
+        ui.sense(place, row, gui::Senses::Nothing,
+                 {gui::Role::Label, fmt::format("{}: {}", keys.text(), action.text())});
     }
     ui.set_gap(0);
 }
@@ -50,19 +51,12 @@ void show_rows(gui::Ui& ui, theme::ThemePalette const& palette) {
 
 void show_overlay(gui::Ui& dialog) {
     auto const& palette = theme::palette_for(dialog.context());
-    auto const ground = [&](gui::Painter const& painter, gui::Rect frame) {
-        painter.soft(frame.moved({0, 14}), 20, 36, palette.shade, frame);
-        painter.fill(frame, 20, palette.panel);
-        painter.stroke(frame, 20, 1, palette.line);
-    };
-    dialog.framed("frame", gui::Insets::all(padding), ground, [&](gui::Ui& ui) {
-        ui.set_gap(0);
-        ui.label(tr("Help.Title"), gui::strong(17), palette.ink_1);
-        ui.space(12);
-        show_rows(ui, palette);
-        ui.space(10);
-        ui.label(tr("Help.Hint"), gui::body(13), palette.ink_3);
-    });
+    dialog.set_gap(0);
+    dialog.label(tr("Help.Title"), gui::strong(17), palette.ink_1);
+    dialog.space(12);
+    show_rows(dialog, palette);
+    dialog.space(10);
+    dialog.label(tr("Help.Hint"), gui::body(13), palette.ink_3);
 }
 
 } // namespace AiSelkwin::ui::help

@@ -8,7 +8,7 @@
 
 namespace AiSelkwin::ui::help {
 
-constexpr float overlay_width = 460 + 2 * 18;
+constexpr float overlay_width = 460;
 
 // Title, rows and a hint, in the dialog that the caller opened.
 void show_overlay(gui::Ui& dialog);

@@ -3,6 +3,7 @@
 #include "app/gui/keys.h"
 #include "app/ui/help.h"
 #include "app/ui/look/brand.h"
+#include "app/ui/look/dialog.h"
 #include "app/ui/look/relief.h"
 #include "app/ui/look/theme.h"
 #include "core/base/result.h"
@@ -21,6 +22,47 @@ using gui::Key;
 using theme::ThemePalette;
 
 constexpr float card_padding = 18;
+constexpr float lowest_unfolded = 600; // a lower window has no room for the file browser
+
+gui::Ui card(gui::Ui const& window, gui::Rect rect, std::string_view salt) {
+    widgets::paint_card(window.painter(), theme::palette_for(window.context()), rect);
+    return window.child(rect.shrunk(card_padding), salt);
+}
+
+// A thin line between two cards. Gives how far it was dragged in this frame.
+gui::Point split_handle(gui::Ui const& window, gui::Rect rect, bool vertical, std::string_view label) {
+    auto const response = window.sense(rect, vertical ? "chat-handle" : "browser-handle", gui::Senses::Drags,
+                                       {.role = gui::Role::Slider, .name = std::string(label)});
+    bool const lit = response.hovered || response.held;
+    auto const& palette = theme::palette_for(window.context());
+    gui::Size const line = vertical ? gui::Size{1, rect.height()} : gui::Size{rect.width(), 1};
+    window.painter().fill(gui::Rect::around(rect.centre(), line), 0, lit ? palette.focus_ring : palette.line);
+    if (lit) window.context().set_cursor(vertical ? gui::Cursor::ResizeAcross : gui::Cursor::ResizeDown);
+    return response.held ? response.dragged : gui::Point{};
+}
+
+// What is left of the file browser when it is folded. True when it is to open again.
+bool folded_browser(gui::Ui const& window, gui::Rect rect) {
+    constexpr float radius = 14;
+    auto const& palette = theme::palette_for(window.context());
+    auto const response =
+        window.sense(rect, "browser-folded", gui::Senses::Button,
+                     {.role = gui::Role::Button, .name = std::string(tr("FileBrowser.Unfold"))});
+    bool const lit = response.hovered || response.focused;
+    widgets::paint_relief(window.painter(), palette, rect, radius, {palette.panel_top, palette.panel_bottom},
+                          {}, {.hover = lit ? 0.5f : 0});
+    gui::Colour const ink = lit ? palette.focus_ring : palette.ink_1;
+    auto const label = window.layout(tr("Nav.FileBrowser"), gui::strong(15));
+    float const middle = rect.centre().y;
+    window.painter().text({rect.left + card_padding, middle - label.height() / 2}, label, ink);
+    gui::Point const tip{rect.right - 25, middle};
+    window.painter().line({tip + gui::Point{-5, 2.5f}, tip + gui::Point{0, -2.5f}, tip + gui::Point{5, 2.5f}},
+                          1.6f, ink);
+    if (response.focused) widgets::paint_focus_ring(window, rect, radius);
+    if (response.hovered) window.context().set_cursor(gui::Cursor::Hand);
+    window.tooltip(response, tr("FileBrowser.Unfold"));
+    return response.clicked;
+}
 
 void show_title(gui::Ui const& window, gui::Rect row) {
     ThemePalette const& palette = theme::palette_for(window.context());
@@ -91,16 +133,21 @@ std::vector<Shortcut> const& transport_shortcuts() {
 
 } // namespace
 
-void MainWindow::take_shortcuts(gui::Ui const& window, PlayerView& player) {
+void MainWindow::take_shortcuts(gui::Ui const& window, PlayerView& player, SideViews const& side) {
     gui::Context& context = window.context();
     if (context.typing()) return;
     window.take<gui::KeyPressed>(
-        [&](gui::KeyPressed const& press) { return take_shortcut(context, press, player); });
+        [&](gui::KeyPressed const& press) { return take_shortcut(context, press, player, side); });
 }
 
 // Whether the press meant something here.
-bool MainWindow::take_shortcut(gui::Context& context, gui::KeyPressed const& press, PlayerView& player) {
+bool MainWindow::take_shortcut(gui::Context& context, gui::KeyPressed const& press, PlayerView& player,
+                               SideViews const& side) {
     using gui::matches;
+    if (side.refresh_folder && matches(press, Key::F5)) {
+        side.refresh_folder();
+        return true;
+    }
     if (matches(press, Key::M)) {
         player.toggle_mute();
         return true;
@@ -134,24 +181,43 @@ bool MainWindow::take_shortcut(gui::Context& context, gui::KeyPressed const& pre
 }
 
 void MainWindow::show_help(gui::Ui const& window) {
-    bool const beside = window.modal(
-        "help", {.title = std::string(tr("Help.Title")), .width = help::overlay_width}, [&](gui::Ui& dialog) {
-            help::show_overlay(dialog);
-            if (dialog.take(Key::Escape) + dialog.take(Key::Question) + dialog.take(Key::F1))
-                help_open_ = false;
-        });
+    message::DialogOptions const options{
+        .title = std::string(tr("Help.Title")), .width = help::overlay_width, .margin = 18, .corner = 20};
+    bool const beside = message::show_dialog(window, "help", options, [&](gui::Ui& dialog) {
+        help::show_overlay(dialog);
+        if (dialog.take(Key::Escape) + dialog.take(Key::Question) + dialog.take(Key::F1)) help_open_ = false;
+    });
     if (beside) help_open_ = false;
     if (!help_open_) window.context().repaint();
 }
 
-MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player) {
+void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, SideViews const& side) {
+    if (browser_folded_.value_or(window.rect().height() < lowest_unfolded)) {
+        if (folded_browser(window, layout.browser)) browser_folded_ = false;
+        return;
+    }
+    browser_height_ -= split_handle(window, layout.browser_handle, false, tr("Nav.FileBrowser")).y;
+    gui::Ui browser = card(window, layout.browser, "browser");
+    if (side.browser(browser) == FoldWish::Fold) browser_folded_ = true;
+}
+
+MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews const& side) {
     theme::paint_ground(window.painter(), window.rect(), window.context().dark());
-    MainLayout const layout = main_layout(window.rect(), {});
-    take_shortcuts(window, player);
+    CardSizes wanted;
+    if (side.browser) wanted.browser_height = browser_height_;
+    if (side.chat) wanted.chat_width = chat_width_;
+    wanted.browser_folded = browser_folded_.value_or(window.rect().height() < lowest_unfolded);
+    MainLayout const layout = main_layout(window.rect(), wanted);
+    take_shortcuts(window, player, side);
     show_title(window, layout.title);
-    widgets::paint_card(window.painter(), theme::palette_for(window.context()), layout.player);
-    gui::Ui card = window.child(layout.player.shrunk(card_padding), "player");
-    player.show(card);
+    gui::Ui playing = card(window, layout.player, "player");
+    player.show(playing);
+    if (side.browser) show_browser(window, layout, side);
+    if (side.chat) {
+        chat_width_ -= split_handle(window, layout.chat_handle, true, tr("Chat.Title")).x;
+        gui::Ui chat = card(window, layout.chat, "chat");
+        side.chat(chat);
+    }
     show_footer(window, layout.footer, player.ffmpeg_setup.presence());
     if (help_open_) show_help(window);
     return layout;

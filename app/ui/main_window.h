@@ -1,23 +1,40 @@
 #pragma once
 
-// The main page: the program's name and brand, the player's card, the footer, the keyboard's shortcuts and
-// their list. The chat and the file browser have their places in the layout.
+// The main page: the program's name and brand, the cards of player, file browser and chat with the handles
+// that divide them, the footer, the keyboard's shortcuts and their list.
 
 #include "app/ui/main_layout.h"
 #include "app/ui/player/player_view.h"
 
+#include <functional>
+
 namespace AiSelkwin::ui {
+
+enum class FoldWish : std::uint8_t { Stay, Fold };
+
+// What fills the cards beside the player. One that is missing takes no room.
+struct SideViews {
+    std::function<void(gui::Ui&)> chat{};
+    std::function<FoldWish(gui::Ui&)> browser{};
+    std::function<void()> refresh_folder{}; // F5
+};
 
 class MainWindow {
 public:
-    MainLayout show(gui::Ui const& window, PlayerView& player);
+    MainLayout show(gui::Ui const& window, PlayerView& player, SideViews const& side);
 
 private:
-    void take_shortcuts(gui::Ui const& window, PlayerView& player);
-    bool take_shortcut(gui::Context& context, gui::KeyPressed const& press, PlayerView& player);
+    void take_shortcuts(gui::Ui const& window, PlayerView& player, SideViews const& side);
+    bool take_shortcut(gui::Context& context, gui::KeyPressed const& press, PlayerView& player,
+                       SideViews const& side);
+    void show_browser(gui::Ui const& window, MainLayout const& layout, SideViews const& side);
     void show_help(gui::Ui const& window);
 
     bool help_open_ = false;
+    // As wanted: what the window has room for is decided anew in every frame.
+    float chat_width_ = 380;
+    float browser_height_ = 200;
+    std::optional<bool> browser_folded_; // none: folded while the window is low
 };
 
 // What tells the user that dragged files may be dropped.

@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/base/thread.h"
 #include "core/ffmpeg/child_lines.h"
+#include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/detect/lines.h"
 #include "core/ffmpeg/run/hardening.h"
 
@@ -109,11 +110,14 @@ std::vector<std::string> analysis_args(fs::path const& source, AnalysisRequest c
     std::vector<std::string> arguments{"-hide_banner", "-nostdin",  "-nostats", "-progress",
                                        "pipe:2",       "-loglevel", "info"};
     auto const add = [&](auto const&... more) { (arguments.emplace_back(more), ...); };
+    std::vector<std::string> range;
     auto const start = request.start.value_or(Duration());
-    if (!start.is_zero()) add("-ss", numbers::fixed(start.seconds(), 3));
-    if (request.end && *request.end > start) add("-t", numbers::fixed((*request.end - start).seconds(), 3));
-    if (request.kind == AnalysisKind::Crop) add("-skip_frame", "nokey");
-    add("-i", source.native());
+    if (!start.is_zero()) range = {"-ss", numbers::fixed(start.seconds(), 3)};
+    if (request.end && *request.end > start)
+        range.insert(range.end(), {"-t", numbers::fixed((*request.end - start).seconds(), 3)});
+    if (request.kind == AnalysisKind::Crop) range.insert(range.end(), {"-skip_frame", "nokey"});
+    for (auto const& argument : confined_input(source, range))
+        add(argument);
     if (listens(request.kind))
         add("-map", "0:a:0", "-vn", "-sn", "-dn", "-af");
     else

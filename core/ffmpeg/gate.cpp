@@ -6,6 +6,7 @@
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/allow/refused_names.h"
 #include "core/ffmpeg/catalog.h"
+#include "core/ffmpeg/gate/endless.h"
 #include "core/ffmpeg/gate/file_names.h"
 #include "core/ffmpeg/gate/generator_checks.h"
 #include "core/ffmpeg/gate/input_files.h"
@@ -226,27 +227,14 @@ read_seeks(Reader const& reader, std::span<Duration const> seek_points, catalog:
     return options;
 }
 
-// What makes an input go on without end. A graph may end a generator by itself.
-std::optional<std::string> endless_by(ExtraInput const& input, bool has_graph) {
-    auto const* const generator = std::get_if<Generator>(&input.source);
-    if (input.loop_option || !generator || has_graph) return input.loop_option;
-    return endless_generator(generator->text);
-}
-
 std::expected<void, Refusal> check_inputs_against(fs::path const& output, SideOptions const& output_side,
                                                   std::span<ExtraInput const> inputs) {
     for (auto const& input : inputs)
         if (auto const* const file = std::get_if<InputFile>(&input.source);
             file && safety::same_path(file->path, output))
             return refuse(WritesInput{"-i"});
-    if (output_side.bounded) return {};
-    auto const& written = output_side.arguments;
-    bool const has_graph = std::ranges::any_of(written, [](std::string const& argument) {
-        return argument == "-filter_complex" || argument == "-lavfi";
-    });
-    for (auto const& input : inputs)
-        if (auto const option = endless_by(input, has_graph); option && !input.bounded)
-            return refuse(EndlessInput{*option});
+    if (auto part = endless_part(output_side.arguments, inputs))
+        return refuse(EndlessInput{*std::move(part)});
     return {};
 }
 

@@ -4,6 +4,7 @@
 #include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/locate.h"
 
 #include <algorithm>
@@ -63,7 +64,15 @@ Json const* video_stream(Json const& answer) {
     return found == streams.end() ? nullptr : *found;
 }
 
+// Single pictures are read by "png_pipe" and the like, or by "image2", and claim to be a film with 25 of them
+// a second.
+bool is_single_picture(Json const& answer) {
+    auto const format = as_text(member(member(answer, "format"), "format_name")).value_or("");
+    return format == "image2" || format.ends_with("_pipe");
+}
+
 Duration duration_of(Json const& answer) {
+    if (is_single_picture(answer)) return {};
     if (auto const whole = seconds_value(member(member(answer, "format"), "duration"))) return *whole;
     Duration longest;
     for (auto const stream : streams_of(answer))
@@ -82,9 +91,8 @@ float sample_aspect_of(Json const* video) {
     return aspect >= 0.1F && aspect <= 10 ? aspect : 1; // "0:1" means unknown
 }
 
-// Of single pictures, which ffprobe reads through its "png_pipe" and the like, it claims 25 a second.
-std::optional<double> frame_rate_of(Json const* format, Json const* video) {
-    if (as_text(member(format, "format_name")).value_or("").ends_with("_pipe")) return std::nullopt;
+std::optional<double> frame_rate_of(Json const& answer, Json const* video) {
+    if (is_single_picture(answer)) return std::nullopt;
     auto const ratio = as_text(member(video, "avg_frame_rate"));
     auto const parts = ratio ? text::split_once(*ratio, "/") : std::nullopt;
     if (!parts) return std::nullopt;
@@ -141,7 +149,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
         info.resolution = fmt::format("{}x{}", as_unsigned(member(video, "width")).value_or(0),
                                       as_unsigned(member(video, "height")).value_or(0));
         info.sample_aspect = sample_aspect_of(video);
-        info.frame_rate = frame_rate_of(format, video);
+        info.frame_rate = frame_rate_of(answer, video);
         info.rotation = rotation_of(video);
         info.color_space = as_text(member(video, "color_space"));
     }
@@ -177,10 +185,10 @@ std::string text_of(ProbeError const& error) {
 
 std::expected<std::string, ProbeError> ffprobe_json(fs::path const& ffprobe, fs::path const& file,
                                                     CancelToken const& cancel) {
-    auto run = process::run_captured({.program = ffprobe,
-                                      .arguments = {"-v", "quiet", "-print_format", "json", "-show_format",
-                                                    "-show_streams", file.native()}},
-                                     longest_run, cancel);
+    auto arguments =
+        confined_input(file, {"-v", "quiet", "-print_format", "json", "-show_format", "-show_streams"});
+    auto run =
+        process::run_captured({.program = ffprobe, .arguments = std::move(arguments)}, longest_run, cancel);
     if (!run) return std::unexpected(DidNotAnswer{std::move(run).error()});
     if (!run->success) return std::unexpected(Failed{});
     return std::move(run->stdout_text);
@@ -218,6 +226,15 @@ std::optional<MediaInfo> probe_with_program(fs::path const& ffprobe, fs::path co
 std::optional<bool> probe_in_folder(fs::path const& folder, fs::path const& file, CancelToken const& cancel) {
     auto const info = probe_with_program(folder / executable_name(ExecutableRole::Ffprobe), file, cancel);
     return info ? std::optional(info->audio_tracks.size() == 1) : std::nullopt;
+}
+
+std::optional<bool> holds_packet(fs::path const& ffprobe, fs::path const& file) {
+    auto arguments = confined_input(
+        file, {"-v", "quiet", "-read_intervals", "%+#1", "-show_entries", "packet=size", "-of", "csv=p=0"});
+    auto const run =
+        process::run_captured({.program = ffprobe, .arguments = std::move(arguments)}, longest_run);
+    if (!run) return std::nullopt;
+    return run->success && !text::trim(run->stdout_text).empty();
 }
 
 MediaKinds media_kinds(MediaInfo const& info) {

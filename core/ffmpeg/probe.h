@@ -89,6 +89,11 @@ struct PlayerProbe {
                                                   std::filesystem::path const& file,
                                                   CancelToken const& cancel);
 
+// Whether there is anything in the file but its headers; none when ffprobe does not answer. A file that it
+// cannot read holds nothing.
+[[nodiscard]] std::optional<bool> holds_packet(std::filesystem::path const& ffprobe,
+                                               std::filesystem::path const& file);
+
 struct MediaKinds {
     Duration duration;
     bool has_video = false; // a still picture is no video

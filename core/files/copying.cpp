@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <functional>
 #include <limits>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -21,87 +20,109 @@ IoError system_error(int code = errno) {
     return platform::SystemError{code};
 }
 
-IoError trash_unfinished_copy(IoError error, fs::path const& path) {
-    auto const trashed = platform::move_to_trash(path);
-    auto const shown = path_parts::display(path);
-    error.detail += trashed ? fmt::format("; the unfinished copy {} went to the trash", shown)
-                            : fmt::format("; the unfinished copy {} could not be trashed: {}", shown,
-                                          trashed.error().detail);
-    return error;
-}
-
-std::expected<void, IoError> copy_bytes(platform::Descriptor const& from, platform::Descriptor const& to) {
-    std::vector<std::byte> piece(1 << 20);
-    for (;;) {
-        auto const count = TRY(platform::read_some(from, piece));
-        if (count == 0) break;
-        TRY(platform::write_all(to, std::span(piece).first(count)));
+// What is copied bears a hidden name until it is whole. Whatever is still there in the end was given up.
+class Unfinished {
+public:
+    Unfinished(fs::path const& folder, std::string const& name)
+        : path_(temporary_sibling(folder, "." + name)) {}
+    Unfinished(Unfinished const&) = delete;
+    Unfinished& operator=(Unfinished const&) = delete;
+    ~Unfinished() {
+        std::error_code error;
+        fs::remove_all(path_, error);
+        if (error)
+            logger.warn("the unfinished copy {} could not be deleted: {}", path_parts::display(path_),
+                        error.message());
     }
-    // Only when a file is closed does a network disk say that it did not fit. Any of its descriptors will do.
-    if (close(dup(to.get())) != 0) return std::unexpected(system_error());
-    return {};
-}
+    [[nodiscard]] fs::path const& path() const { return path_; }
 
-// Whether the target's name was free, and the copy made.
-using Copied = std::expected<bool, IoError>;
+private:
+    fs::path path_;
+};
 
-Copied copy_file_no_replace(fs::path const& source, fs::path const& target) {
-    // Opening a pipe would wait for somebody who writes to it.
-    platform::Descriptor const from(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    struct stat status {};
-    if (!from || fstat(from.get(), &status) != 0) return std::unexpected(system_error());
-    if (S_ISDIR(status.st_mode)) return std::unexpected(system_error(EISDIR));
-    if (!S_ISREG(status.st_mode))
-        return std::unexpected(IoError(EINVAL, path_parts::display(source) + " is not a file"));
-    platform::Descriptor to(open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (!to && errno == EEXIST) return false;
-    if (!to) return std::unexpected(system_error());
-    auto const copied = copy_bytes(from, to);
-    to.close();
-    if (!copied) return std::unexpected(trash_unfinished_copy(copied.error(), target));
-    return true;
-}
+enum class Purpose { Copy, Move };
 
-// Into a new, empty folder.
-std::expected<void, IoError> copy_folder_tree(fs::path const& source, fs::path const& target) {
-    std::error_code error;
-    fs::directory_iterator all(source, error);
-    for (; !error && all != fs::directory_iterator(); all.increment(error)) {
-        auto const& entry = all->path();
-        auto const copy = target / entry.filename();
-        auto const type = fs::symlink_status(entry, error).type();
-        if (error) break;
-        if (type == fs::file_type::directory) {
-            fs::create_directory(copy, error);
+// Copies one entry with all that is in it. The copy of something that moves also has its links, and is on the
+// disk when this is done: the source is thrown away then.
+class Copier {
+public:
+    Copier(Purpose purpose, CancelToken const& cancel) : purpose_(purpose), cancel_(cancel) {}
+
+    std::expected<void, IoError> copy_file(fs::path const& source, fs::path const& target) {
+        // Opening a pipe would wait for somebody who writes to it.
+        platform::Descriptor const from(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+        struct stat status {};
+        if (!from || fstat(from.get(), &status) != 0) return std::unexpected(system_error());
+        if (S_ISDIR(status.st_mode)) return std::unexpected(system_error(EISDIR));
+        if (!S_ISREG(status.st_mode))
+            return std::unexpected(IoError(EINVAL, path_parts::display(source) + " is not a file"));
+        platform::Descriptor const to(open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+        if (!to) return std::unexpected(system_error());
+        TRY(copy_bytes(from, to));
+        if (purpose_ == Purpose::Move && fsync(to.get()) != 0) return std::unexpected(system_error());
+        // Only when a file is closed does a network disk say that it did not fit. Any of its descriptors will
+        // do.
+        if (close(dup(to.get())) != 0) return std::unexpected(system_error());
+        return {};
+    }
+
+    std::expected<void, IoError> copy_folder(fs::path const& source, fs::path const& target) {
+        if (mkdir(target.c_str(), 0777) != 0) return std::unexpected(system_error());
+        std::error_code error;
+        fs::directory_iterator all(source, error);
+        for (; !error && all != fs::directory_iterator(); all.increment(error)) {
+            auto const& entry = all->path();
+            auto const copy = target / entry.filename();
+            auto const type = fs::symlink_status(entry, error).type();
             if (error) break;
-            TRY(copy_folder_tree(entry, copy));
-        } else if (type == fs::file_type::regular) {
-            TRY(copy_file_no_replace(entry, copy));
-        } else {
-            logger.info("the copy passes over the {} {}",
-                        type == fs::file_type::symlink ? "link" : "special file", path_parts::display(entry));
+            if (type == fs::file_type::directory)
+                TRY(copy_folder(entry, copy));
+            else if (type == fs::file_type::regular)
+                TRY(copy_file(entry, copy));
+            else
+                pass_over(entry, copy, type);
+        }
+        if (error) return std::unexpected(system_error(error.value()));
+        if (purpose_ == Purpose::Move) TRY(platform::flush_to_disk(target));
+        return {};
+    }
+
+    [[nodiscard]] std::size_t left_out() const { return left_out_; }
+
+private:
+    std::expected<void, IoError> copy_bytes(platform::Descriptor const& from,
+                                            platform::Descriptor const& to) {
+        std::vector<std::byte> piece(1 << 20);
+        for (;;) {
+            throw_if_cancelled(cancel_);
+            auto const count = TRY(platform::read_some(from, piece));
+            if (count == 0) return {};
+            TRY(platform::write_all(to, std::span(piece).first(count)));
         }
     }
-    if (error) return std::unexpected(system_error(error.value()));
-    return {};
-}
-
-Copied copy_folder(fs::path const& source, fs::path const& target) {
-    if (mkdir(target.c_str(), 0777) != 0) {
-        if (errno == EEXIST) return false;
-        return std::unexpected(system_error());
+    void pass_over(fs::path const& entry, fs::path const& copy, fs::file_type type) {
+        bool const link = type == fs::file_type::symlink;
+        std::error_code error;
+        if (link && purpose_ == Purpose::Move) fs::copy_symlink(entry, copy, error);
+        if (link && purpose_ == Purpose::Move && !error) return;
+        ++left_out_;
+        logger.info("the copy passes over the {} {}", link ? "link" : "special file",
+                    path_parts::display(entry));
     }
-    auto const copied = copy_folder_tree(source, target);
-    if (!copied) return std::unexpected(trash_unfinished_copy(copied.error(), target));
-    return true;
-}
 
-// Tries "name", "name (1)", "name (2)" and so on until `put` finds one free.
-std::expected<fs::path, IoError> under_free_name(fs::path const& folder, std::string const& name,
-                                                 std::function<Copied(fs::path const&)> const& put) {
+    Purpose purpose_;
+    CancelToken const& cancel_;
+    std::size_t left_out_ = 0;
+};
+
+// Moves it to "name", "name (1)", "name (2)" and so on, whichever is free first.
+std::expected<fs::path, IoError> place(fs::path const& entry, fs::path const& folder,
+                                       std::string const& name) {
     for (std::uint32_t number = 0;; ++number) {
         auto target = folder / (number == 0 ? name : numbered_name(name, number));
-        if (TRY(put(target))) return target;
+        auto const placed = rename_no_replace(entry, target);
+        if (placed) return target;
+        if (placed.error().code != EEXIST) return std::unexpected(placed.error());
         if (number == std::numeric_limits<std::uint32_t>::max())
             return std::unexpected(
                 IoError(EEXIST, fmt::format("no free name for {} in {}", path_parts::display(name),
@@ -120,22 +141,33 @@ fs::path real_path(fs::path const& path) {
     return error ? path : real;
 }
 
-} // namespace
-
-std::expected<fs::path, IoError> copy_into_folder(fs::path const& source, fs::path const& folder) {
-    auto const name = TRY(name_of(source));
+std::expected<void, IoError> check_not_inside(fs::path const& folder, fs::path const& source) {
     std::error_code error;
-    auto const status = fs::symlink_status(source, error);
-    if (error) return std::unexpected(system_error(error.value()));
-    if (!fs::is_directory(status))
-        return under_free_name(folder, name, std::bind_front(copy_file_no_replace, source));
-
     auto const real_source = fs::canonical(source, error);
     auto const real_folder = error ? fs::path() : fs::canonical(folder, error);
     if (error) return std::unexpected(system_error(error.value()));
     if (path_parts::is_inside(real_folder, real_source))
         return std::unexpected(IoError(EINVAL, "cannot copy a folder into itself"));
-    return under_free_name(folder, name, std::bind_front(copy_folder, source));
+    return {};
+}
+
+std::expected<fs::path, IoError> copy_with(Copier& copier, fs::path const& source, fs::path const& folder) {
+    auto const name = TRY(name_of(source));
+    std::error_code error;
+    bool const is_folder = fs::is_directory(fs::symlink_status(source, error));
+    if (error) return std::unexpected(system_error(error.value()));
+    if (is_folder) TRY(check_not_inside(folder, source));
+    Unfinished const copy(folder, name);
+    TRY(is_folder ? copier.copy_folder(source, copy.path()) : copier.copy_file(source, copy.path()));
+    return place(copy.path(), folder, name);
+}
+
+} // namespace
+
+std::expected<fs::path, IoError> copy_into_folder(fs::path const& source, fs::path const& folder,
+                                                  CancelToken const& cancel) {
+    Copier copier(Purpose::Copy, cancel);
+    return copy_with(copier, source, folder);
 }
 
 std::string text_of(MoveError const& error) {
@@ -147,22 +179,23 @@ std::string text_of(MoveError const& error) {
         });
 }
 
-std::expected<fs::path, MoveError> move_into_folder(fs::path const& source, fs::path const& folder) {
+std::expected<fs::path, MoveError> move_into_folder(fs::path const& source, fs::path const& folder,
+                                                    CancelToken const& cancel) {
     auto const name = TRY(name_of(source));
     if (path_parts::same(real_path(*path_parts::parent(source)), real_path(folder))) return source;
-
-    auto moved = under_free_name(folder, name, [&](fs::path const& target) -> Copied {
-        auto const renamed = rename_no_replace(source, target);
-        if (renamed) return true;
-        if (renamed.error().code == EEXIST) return false;
-        return std::unexpected(renamed.error());
-    });
+    auto moved = place(source, folder, name);
     if (moved) return *std::move(moved);
     if (moved.error().code != EXDEV) return std::unexpected(std::move(moved).error());
 
-    auto const copy = TRY(copy_into_folder(source, folder));
-    auto const trashed = platform::move_to_trash(source);
-    if (!trashed) return std::unexpected(SourceKept{.copy = copy, .detail = trashed.error().detail});
+    Copier copier(Purpose::Move, cancel);
+    auto const copy = TRY(copy_with(copier, source, folder));
+    auto const kept = [&](std::string detail) {
+        return std::unexpected(SourceKept{.copy = copy, .detail = std::move(detail)});
+    };
+    if (copier.left_out() > 0)
+        return kept(fmt::format("{} of its links and special files have no copy", copier.left_out()));
+    if (auto const flushed = platform::flush_to_disk(folder); !flushed) return kept(flushed.error().text());
+    if (auto const trashed = platform::move_to_trash(source); !trashed) return kept(trashed.error().detail);
     return copy;
 }
 

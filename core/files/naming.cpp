@@ -75,10 +75,15 @@ bool is_valid_name(std::string_view name) {
 }
 
 std::string numbered_name(std::string_view name, std::uint32_t number) {
-    auto const dot = name.rfind('.');
-    if (dot == std::string_view::npos || dot == 0 || dot + 1 == name.size())
-        return fmt::format("{} ({})", name, number);
-    return fmt::format("{} ({}){}", name.substr(0, dot), number, name.substr(dot));
+    constexpr std::size_t longest = 255; // bytes: what disks take
+    std::string const added = fmt::format(" ({})", number);
+    auto dot = name.rfind('.');
+    if (dot == std::string_view::npos || dot == 0 || dot + 1 == name.size() ||
+        name.size() - dot + added.size() >= longest)
+        dot = name.size();
+    auto const extension = name.substr(dot);
+    auto const stem = text::first_bytes(name.substr(0, dot), longest - added.size() - extension.size());
+    return fmt::format("{}{}{}", stem, added, extension);
 }
 
 std::string free_output_name(fs::path const& folder, std::string_view name) {

@@ -139,13 +139,17 @@ private:
         if (!location) return answer;
         answer.details = probe(*location, job, *key);
         if (!answer.details) return answer;
-        auto const made = make_picture(
-            {.ffmpeg = location->ffmpeg,
-             .input_options = {"-ss", numbers::fixed(answer.details->duration.seconds() * 0.1, 3)},
-             .video = job.path,
-             .filter = "scale=min(128\\,iw):-1",
-             .limit = std::chrono::seconds(20)},
-            picture, *key, job.cancel);
+        PictureRun run{.ffmpeg = location->ffmpeg,
+                       .video = job.path,
+                       .filter = "scale=min(128\\,iw):-1",
+                       .limit = std::chrono::seconds(20)};
+        auto const duration = answer.details->duration;
+        if (!duration.is_zero()) run.input_options = {"-ss", numbers::fixed(duration.seconds() * 0.1, 3)};
+        auto made = make_picture(run, picture, *key, job.cancel);
+        if (!made && !duration.is_zero() && std::holds_alternative<FfmpegFailed>(made.error())) {
+            run.input_options.clear(); // a cover and a film of one frame have nothing later on
+            made = make_picture(run, picture, *key, job.cancel);
+        }
         if (!made) {
             logger.info("{} has no picture: {}", path_parts::display(job.path), text_of(made.error()));
             remember_failure(*key);

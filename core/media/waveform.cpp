@@ -4,6 +4,7 @@
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
+#include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/ffmpeg/run/job.h"
 #include "core/player/audio_pipe.h"
@@ -70,15 +71,10 @@ Folded fold_to_end(platform::Descriptor const& from, PeakFold fold) {
 
 std::vector<std::string> build_command(std::filesystem::path const& video, std::uint32_t track,
                                        bool start_known) {
-    std::vector<std::string> arguments{
-        "-hide_banner", "-nostdin",
-        "-i",           video.native(),
-        "-map",         fmt::format("0:a:{}", track),
-        "-af",          start_known ? "aresample=async=1" : "aresample=async=1:first_pts=0",
-        "-ac",          "2",
-        "-ar",          std::to_string(rate),
-        "-f",           "s16le",
-        "pipe:1"};
+    auto arguments = ffmpeg::confined_input(video, {"-hide_banner", "-nostdin"});
+    arguments.insert(arguments.end(), {"-map", fmt::format("0:a:{}", track), "-af",
+                                       start_known ? "aresample=async=1" : "aresample=async=1:first_pts=0",
+                                       "-ac", "2", "-ar", std::to_string(rate), "-f", "s16le", "pipe:1"});
     if (ffmpeg::run::wants_usable_map(video))
         for (auto& argument : ffmpeg::run::null_copy_output({}))
             arguments.push_back(std::move(argument));

@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <linux/close_range.h>
 #include <poll.h>
+#include <string>
 #include <sys/eventfd.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -17,6 +18,7 @@
 #include <sys/wait.h>
 #include <system_error>
 #include <unistd.h>
+#include <utility>
 
 namespace aiselkwin_core::platform {
 
@@ -123,7 +125,32 @@ int wait_status_to_exit_code(siginfo_t const& info) {
     return info.si_code == CLD_EXITED ? info.si_status : -info.si_status;
 }
 
+// A script that stands for the program, as distributions have them, runs the real one as its own child.
+bool runs_through_another(std::filesystem::path const& program, pid_t child) {
+    std::error_code error;
+    auto const running = std::filesystem::read_symlink("/proc/" + std::to_string(child) + "/exe", error);
+    if (error) return false;
+    auto const file = std::filesystem::canonical(program, error);
+    return running.filename() != (error ? program : file).filename();
+}
+
+// Waits for the end of the program, which closes the pipe without a word, and ends what it left running.
+std::unique_ptr<Child> start_guard(pid_t group) {
+    auto guard = start({.program = "/bin/sh",
+                        .arguments = {"-c", "read -r over || kill -s KILL -- \"-$0\"", std::to_string(group)},
+                        .input = Stream::Pipe,
+                        .output = Stream::Null,
+                        .error = Stream::Null,
+                        .outlives_program = true});
+    return guard ? std::make_unique<Child>(*std::move(guard)) : nullptr;
+}
+
 } // namespace
+
+void open_missing_streams() {
+    for (int const stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0) (void)!open("/dev/null", O_RDWR); // takes the lowest free number
+}
 
 void Descriptor::close() {
     if (number_ >= 0) ::close(number_);
@@ -175,13 +202,15 @@ std::expected<Child, SystemError> start(Command const& command) {
     child.input = std::move(ours[0]);
     child.output = std::move(ours[1]);
     child.error = std::move(ours[2]);
+    if (!command.outlives_program && runs_through_another(command.program, *id))
+        child.guard_ = start_guard(*id);
     return child;
 }
 
 Child::Child(Child&& other) noexcept
     : input(std::move(other.input)), output(std::move(other.output)), error(std::move(other.error)),
       id_(std::exchange(other.id_, 0)), outlives_(other.outlives_), ended_(std::move(other.ended_)),
-      ending_(other.ending_) {}
+      ending_(other.ending_), guard_(std::move(other.guard_)) {}
 
 Child& Child::operator=(Child&& other) noexcept {
     std::swap(input, other.input);
@@ -191,6 +220,7 @@ Child& Child::operator=(Child&& other) noexcept {
     std::swap(outlives_, other.outlives_);
     std::swap(ended_, other.ended_);
     std::swap(ending_, other.ending_);
+    std::swap(guard_, other.guard_);
     return *this;
 }
 
@@ -209,6 +239,7 @@ std::optional<Ending> Child::try_wait() {
         ending_ = Ending{.exit_code = -SIGKILL}; // not ours to wait for any more: it is over all the same
     else if (info.si_pid != 0)
         ending_ = Ending{.exit_code = wait_status_to_exit_code(info)};
+    if (ending_ && guard_) std::exchange(guard_, nullptr)->end_and_reap();
     return ending_;
 }
 

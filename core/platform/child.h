@@ -2,8 +2,8 @@
 
 // Starting and ending child processes. Every child is a process group of its own and dies with the program,
 // however the program dies, unless it was asked to outlive it. All children are started by one permanent
-// thread, because Linux ends a child with the thread that started it. Grandchildren are only ended through
-// end_group(): start programs directly, never through a shell.
+// thread, because Linux ends a child with the thread that started it. Linux ends no grandchildren: a program that
+// turns out to be a script gets a guard, which ends the whole group when the program dies.
 
 #include "core/base/cancel.h"
 
@@ -12,6 +12,7 @@
 #include <expected>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -58,6 +59,10 @@ struct Command {
     bool outlives_program = false; // in a session of its own, not ended with the program
 };
 
+// A program can be started without standard streams. The next files that it opens would then bear their numbers,
+// and children would write into them: call this before anything is opened.
+void open_missing_streams();
+
 // How a child ended.
 struct Ending {
     int exit_code = 0; // minus the signal's number when a signal ended it
@@ -91,6 +96,7 @@ private:
     bool outlives_ = false;
     Descriptor ended_; // a pidfd: readable once the child is over
     std::optional<Ending> ending_;
+    std::unique_ptr<Child> guard_;
 };
 
 [[nodiscard]] std::expected<Child, SystemError> start(Command const& command);

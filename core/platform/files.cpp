@@ -51,7 +51,8 @@ std::expected<void, SystemError> move_replacing(fs::path const& from, fs::path c
 std::expected<void, SystemError> flush_to_disk(fs::path const& path) {
     Descriptor const file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file) return std::unexpected(SystemError{errno});
-    return outcome(fsync(file.get()));
+    if (fsync(file.get()) != 0 && errno != EINVAL) return std::unexpected(SystemError{errno});
+    return {}; // EINVAL: a folder on a disk that keeps its names by other means
 }
 
 std::expected<void, TrashError> move_to_trash(fs::path const& path) {

@@ -11,11 +11,9 @@
 #include "core/subtitles/transcript.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <fmt/format.h>
 #include <functional>
-#include <unistd.h>
 #include <unordered_map>
 
 namespace aiselkwin_core::subtitles::ops {
@@ -26,14 +24,6 @@ std::expected<std::string, SubtitleError> read_file(fs::path const& path) {
     auto bytes = files::read_file(path);
     if (!bytes) return std::unexpected(Io{bytes.error().text()});
     return *std::move(bytes);
-}
-
-// Hidden, beside the output; shortened, since the longest names leave no room for the rest. Replacing what is
-// no text makes a name longer, so it comes first.
-fs::path temporary_sibling(fs::path const& folder, std::string_view name) {
-    static std::atomic<std::uint64_t> next = 0;
-    return folder / fmt::format(".{}.{}.{}.tmp", text::first_bytes(text::with_replacements(name), 200),
-                                getpid(), next++);
 }
 
 std::string display_text(std::string_view cue_text, SubtitleFormat format) {
@@ -131,18 +121,11 @@ std::expected<void, SubtitleError> write_output(std::string_view text, std::vect
         if (safety::same_path(input, output)) return std::unexpected(OutputIsInput{output});
     std::error_code error;
     if (fs::exists(fs::symlink_status(output, error))) return std::unexpected(OutputExists{output});
-    auto const name = path_parts::file_name(output);
-    if (!name) return std::unexpected(Io{"the output has no file name"});
-
-    auto const temporary = temporary_sibling(path_parts::parent(output).value_or(""), *name);
-    if (auto const created = files::create_file(temporary, text); !created)
-        return std::unexpected(Io{created.error().text()});
-    if (auto const placed = platform::move_no_replace(temporary, output); !placed) {
-        fs::remove(temporary, error);
-        if (placed.error().code == EEXIST) return std::unexpected(OutputExists{output});
-        return std::unexpected(Io{placed.error().text()});
-    }
-    return {};
+    if (!path_parts::file_name(output)) return std::unexpected(Io{"the output has no file name"});
+    auto const created = files::create_file(output, text);
+    if (created) return {};
+    if (created.error().code == EEXIST) return std::unexpected(OutputExists{output});
+    return std::unexpected(Io{created.error().text()});
 }
 
 std::expected<void, SubtitleError> write_document(SubtitleDocument const& document, fs::path const& input,

@@ -2,6 +2,9 @@
 
 #include "core/base/numbers.h"
 #include "core/base/result.h"
+#include "core/ffmpeg/confined_input.h"
+#include "core/ffmpeg/run/hardening.h"
+#include "core/media/square_pixels.h"
 #include "core/read_output.h"
 
 #include <algorithm>
@@ -28,8 +31,23 @@ Arguments leading_arguments() {
     return {"-hide_banner", "-nostdin", "-loglevel", "error"};
 }
 
-void append_input(Arguments& arguments, std::filesystem::path const& media, Duration position) {
-    append(arguments, {"-ss", numbers::fixed(position.seconds(), 3), "-i", media.native()});
+// Some containers do not know where their key frames are: in them ffmpeg begins to read wherever it lands, and
+// would find the first picture only after the position.
+constexpr Duration lead_in_unindexed_files = seconds(3);
+
+// Adds the input and gives the filters that leave of it the one frame that is on the screen at the position:
+// the last that begins at or before it, also beyond the film's end. Its pixels are made square.
+std::string append_input(Arguments& arguments, std::filesystem::path const& film, Duration position) {
+    auto const lead =
+        ffmpeg::run::wants_usable_map(film) ? std::min(position, lead_in_unindexed_files) : Duration();
+    auto const start = position - lead;
+    Arguments seek;
+    // Without "accurate" seeking the frames before the position come too. A still picture bears no seek at all.
+    if (!start.is_zero()) seek = {"-noaccurate_seek", "-ss", numbers::fixed(start.seconds(), 3)};
+    for (auto& argument : ffmpeg::confined_input(film, seek))
+        arguments.push_back(std::move(argument));
+    return fmt::format("tpad=stop=-1:stop_mode=clone,fps=1000:start_time={},trim=end_frame=1,{}",
+                       numbers::fixed(lead.seconds(), 3), media::square_pixels);
 }
 
 void append_output(Arguments& arguments, Encoding encoding) {
@@ -40,15 +58,14 @@ void append_output(Arguments& arguments, Encoding encoding) {
     append(arguments, {"-f", "image2pipe", "pipe:1"});
 }
 
-std::string sheet_graph(std::size_t count, std::size_t columns) {
+std::string sheet_graph(std::span<std::string const> frames, std::size_t columns) {
     std::string graph, labels;
-    for (std::size_t i = 0; i < count; ++i) {
-        graph +=
-            fmt::format("[{}:V:0]trim=end_frame=1,scale={}:-2,setsar=1[t{}];", i, sheet_picture_width, i);
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        graph += fmt::format("[{}:V:0]{},scale={}:-2,setsar=1[t{}];", i, frames[i], sheet_picture_width, i);
         labels += fmt::format("[t{}]", i);
     }
-    return fmt::format("{}{}concat=n={}:v=1:a=0,tile={}x{}[out]", graph, labels, count, columns,
-                       (count + columns - 1) / columns);
+    return fmt::format("{}{}concat=n={}:v=1:a=0,tile={}x{}[out]", graph, labels, frames.size(), columns,
+                       (frames.size() + columns - 1) / columns);
 }
 
 using ReadResult = std::expected<std::string, process::SystemError>;
@@ -117,9 +134,9 @@ std::expected<ImageAttachment, CaptureError> capture_args(std::filesystem::path 
                                                           Duration position, std::uint32_t largest_width,
                                                           Encoding encoding, CancelToken const& cancel) {
     auto arguments = leading_arguments();
-    append_input(arguments, media, position);
+    auto const frame = append_input(arguments, media, position);
     append(arguments, {"-map", "0:V:0", "-frames:v", "1", "-an", "-sn", "-vf",
-                       fmt::format("scale='min({},iw)':-2", largest_width)});
+                       fmt::format("{},scale='min({},iw)':-2", frame, largest_width)});
     append_output(arguments, encoding);
     return capture_frame(ffmpeg, std::move(arguments), encoding, cancel);
 }
@@ -131,11 +148,12 @@ std::expected<ImageAttachment, CaptureError> contact_sheet(std::filesystem::path
     if (positions.empty()) return std::unexpected(NoFrame{});
     positions = positions.first(std::min(positions.size(), most_pictures));
     auto arguments = leading_arguments();
+    std::vector<std::string> frames;
     for (auto const position : positions)
-        append_input(arguments, media, position);
+        frames.push_back(append_input(arguments, media, position));
     auto const used_columns = std::clamp<std::size_t>(columns, 1, positions.size());
-    append(arguments, {"-filter_complex", sheet_graph(positions.size(), used_columns), "-map", "[out]",
-                       "-frames:v", "1"});
+    append(arguments,
+           {"-filter_complex", sheet_graph(frames, used_columns), "-map", "[out]", "-frames:v", "1"});
     append_output(arguments, Encoding::Jpeg);
     return capture_frame(ffmpeg, std::move(arguments), Encoding::Jpeg, cancel);
 }

@@ -6,10 +6,12 @@
 #include "tests/support/temporary_folder.h"
 
 #include <cerrno>
+#include <fmt/format.h>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <unistd.h>
 
 namespace {
 
@@ -34,6 +36,33 @@ TEST(WriteAtomic, MakesFoldersAndReplacesWholeFiles) {
     }
     EXPECT_EQ(entries_in(path.parent_path()), 1u);
     EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST(WriteAtomic, WritesWhereALinkLeads) {
+    TemporaryFolder const folder;
+    auto const real = folder.path() / "dotfiles" / "settings.json";
+    auto const link = folder.path() / "settings.json";
+    fs::create_symlink("dotfiles/settings.json", link);
+    for (std::string const content : {"before the target exists", "after"}) {
+        ASSERT_TRUE(files::write_atomic(link, content));
+        EXPECT_TRUE(fs::is_symlink(link));
+        EXPECT_EQ(read_file(real), content);
+    }
+    EXPECT_EQ(entries_in(real.parent_path()), 1u);
+    fs::create_symlink("round", folder.path() / "round");
+    EXPECT_EQ(files::write_atomic(folder.path() / "round", "x").error().code, ELOOP);
+}
+
+TEST(WriteAtomic, TakesAnyNameBesideLeftOvers) {
+    TemporaryFolder const folder;
+    std::string const longest(255, 'x');
+    auto const next = files::temporary_sibling(folder.path(), "a").filename().string(); // "a.4242.7.tmp"
+    auto const number = std::stoi(next.substr(next.rfind('.', next.size() - 5) + 1));
+    for (int left_over = number; left_over < number + 9; ++left_over)
+        folder.file(fmt::format("a.{}.{}.tmp", getpid(), left_over), "from a crash");
+    EXPECT_TRUE(files::write_atomic(folder.path() / "a", "new"));
+    EXPECT_TRUE(files::write_atomic(folder.path() / longest, "new"));
+    EXPECT_EQ(entries_in(folder.path()), 11u);
 }
 
 TEST(WriteAtomic, RefusesWhatIsNoFile) {
@@ -115,6 +144,8 @@ TEST(FileNames, FollowTheRulesOfEverySystem) {
         folder.file(c.name);
         EXPECT_EQ(files::free_output_name(folder.path(), c.name), c.next);
     }
+    EXPECT_EQ(files::numbered_name(std::string(251, 'x') + ".mp4", 1), std::string(247, 'x') + " (1).mp4");
+    EXPECT_EQ(files::numbered_name("x." + std::string(253, 'y'), 1), "x." + std::string(249, 'y') + " (1)");
 }
 
 TEST(Renaming, NeverReplaces) {
@@ -169,6 +200,15 @@ TEST(Copying, IsNotDoneBeforeTheFileIsClosed) {
     EXPECT_EQ(entries_in(folder.path()), 1u);
 }
 
+TEST(Copying, ThatIsCancelledLeavesNothing) {
+    TemporaryFolder const folder;
+    auto const clips = folder.file("clips/deep/clip.mp4", "clip").parent_path().parent_path();
+    CancelFlag flag;
+    flag.request_stop();
+    EXPECT_THROW((void)files::copy_into_folder(clips, folder.path(), flag.get_token()), Cancelled);
+    EXPECT_EQ(entries_in(folder.path()), 1u);
+}
+
 TEST(Moving, KeepsWhatIsInTheWay) {
     TemporaryFolder const folder;
     auto const clip = folder.file("clip.mp4", "new");
@@ -179,12 +219,25 @@ TEST(Moving, KeepsWhatIsInTheWay) {
     EXPECT_EQ(read_file(target / "clip.mp4"), "old");
 }
 
+// A folder on another disk than the temporary ones, gone in the end.
+class MemoryFolder {
+public:
+    MemoryFolder() {
+        if (!mkdtemp(path_.data())) path_.clear();
+    }
+    ~MemoryFolder() { fs::remove_all(path_); }
+    fs::path path() const { return path_; }
+
+private:
+    std::string path_ = "/dev/shm/aiselkwin-test-XXXXXX";
+};
+
 TEST(Moving, ToAnotherDiskCopiesAndThenTrashesTheSource) {
     TemporaryFolder const folder;
     auto const clip = folder.file("clip.mp4", "clip");
-    std::string memory = "/dev/shm/aiselkwin-test-XXXXXX";
-    if (!mkdtemp(memory.data())) GTEST_SKIP() << "this machine has no second disk to write to";
-    auto const there = files::move_into_folder(clip, memory);
+    MemoryFolder const memory;
+    if (memory.path().empty()) GTEST_SKIP() << "this machine has no second disk to write to";
+    auto const there = files::move_into_folder(clip, memory.path());
     ASSERT_TRUE(there) << text_of(there.error());
     EXPECT_EQ(read_file(*there), "clip");
     EXPECT_FALSE(fs::exists(clip));
@@ -195,7 +248,30 @@ TEST(Moving, ToAnotherDiskCopiesAndThenTrashesTheSource) {
                 HasSubstr("copied to " + clip.string() + " but the source could not be trashed: "));
     EXPECT_TRUE(fs::exists(*there));
     EXPECT_EQ(read_file(clip), "clip");
-    fs::remove_all(memory);
+}
+
+TEST(Moving, ToAnotherDiskLosesNothingOfAFolder) {
+    TemporaryFolder const folder;
+    auto const clips = folder.file("clips/clip.mp4", "clip").parent_path();
+    fs::create_symlink("clip.mp4", clips / "best.mp4");
+    MemoryFolder const memory;
+    if (memory.path().empty()) GTEST_SKIP() << "this machine has no second disk to write to";
+    // Not yet on the disk: the source must stay.
+    with_failing_call({.number = SYS_fsync, .error = EIO}, [&] {
+        EXPECT_EQ(text_of(files::move_into_folder(clips, memory.path()).error()), "Input/output error");
+    });
+    EXPECT_EQ(entries_in(memory.path()), 0u);
+
+    auto const there = files::move_into_folder(clips, memory.path());
+    ASSERT_TRUE(there) << text_of(there.error());
+    EXPECT_EQ(fs::read_symlink(*there / "best.mp4"), "clip.mp4");
+    EXPECT_FALSE(fs::exists(clips));
+
+    auto const pipes = folder.file("pipes/clip.mp4", "clip").parent_path();
+    ASSERT_EQ(mkfifo((pipes / "pipe").c_str(), 0600), 0);
+    EXPECT_THAT(text_of(files::move_into_folder(pipes, memory.path()).error()),
+                HasSubstr("1 of its links and special files have no copy"));
+    EXPECT_TRUE(fs::exists(pipes / "pipe"));
 }
 
 } // namespace

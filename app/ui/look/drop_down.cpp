@@ -1,5 +1,7 @@
 #include "app/ui/look/drop_down.h"
 
+#include "app/gui/list.h"
+
 #include <algorithm>
 
 namespace AiSelkwin::ui::widgets {
@@ -17,11 +19,6 @@ constexpr float button_height = 34, row_height = 30;
 constexpr float corner = 10, row_corner = 7;
 constexpr float list_margin = 6;
 constexpr float window_margin = 8;
-
-struct ListState {
-    bool open = false;
-    std::size_t highlight = 0; // the row that the arrow keys are on
-};
 
 // Below the button, or above it where there is more room; at least one row shows.
 Rect place_list(Rect button, std::size_t items, Rect window) {
@@ -71,41 +68,42 @@ void paint_choice(Ui const& ui, ThemePalette const& palette, Response const& but
     if (button.hovered) ui.context().set_cursor(gui::Cursor::Hand);
 }
 
-std::optional<std::size_t> show_rows(Ui& ui, ThemePalette const& palette, std::span<std::string const> items,
-                                     std::size_t selected, std::size_t highlight) {
-    std::optional<std::size_t> picked;
+void paint_row(Ui const& ui, ThemePalette const& palette, Response const& row, std::string const& text,
+               bool selected) {
+    constexpr float margin = 10;
     gui::Painter const& painter = ui.painter();
-    for (std::size_t i = 0; i < items.size(); i++) {
-        Rect const row = Rect::at({ui.rect().left, ui.rect().top + static_cast<float>(i) * row_height},
-                                  {ui.rect().width(), row_height});
-        Response const response = ui.sense(
-            row, i, Senses::Button, {.role = gui::Role::MenuItem, .name = items[i], .on = i == selected});
-        if (response.clicked) picked = i;
-        if (!painter.shows(row)) continue;
+    if (selected)
+        painter.fill(row.rect, row_corner, palette.control_on);
+    else if (row.hovered || row.focused)
+        painter.fill(row.rect, row_corner, palette.panel_raised_hover);
+    // Inside the row, since the list ends where its rows do.
+    if (row.focused) painter.stroke(row.rect, row_corner, 2, palette.focus_ring);
 
-        bool const marked = response.hovered || response.focused || i == highlight;
-        if (i == selected)
-            painter.fill(row, row_corner, palette.control_on);
-        else if (marked)
-            painter.fill(row, row_corner, palette.panel_raised_hover);
-        auto const text = ui.layout(items[i], gui::body(14));
-        painter.text({row.left + 10, row.centre().y - text.height() / 2}, text,
-                     i == selected ? palette.on_control : palette.ink_1);
-        if (response.focused) paint_focus_ring(ui, row, row_corner);
-        if (response.hovered) ui.context().set_cursor(gui::Cursor::Hand);
-    }
-    return picked;
+    Rect const room = row.rect.without(gui::Insets::sides(margin, 0));
+    auto const shown = ui.layout(text, gui::body(14), {.width = room.width(), .rows = 1});
+    painter.text({room.left, room.centre().y - shown.height() / 2}, shown,
+                 selected ? palette.on_control : palette.ink_1);
+    if (shown.cut()) ui.tooltip(row, text);
+    if (row.hovered) ui.context().set_cursor(gui::Cursor::Hand);
 }
 
-// The keys of the open list, while the focus is still on its button.
-std::optional<std::size_t> read_keys(Ui const& list, std::size_t items, std::size_t& highlight) {
-    for (int i = list.take(Key::Down); i > 0; i--)
-        highlight = items == 0 ? 0 : std::min(highlight + 1, items - 1);
-    for (int i = list.take(Key::Up); i > 0; i--)
-        highlight = highlight > 0 ? highlight - 1 : 0;
-    int const confirmed = list.take(Key::Enter) + list.take(Key::Space);
-    if (confirmed > 0 && highlight < items) return highlight;
-    return {};
+// The open list has the keys, whoever has the focus: it may have been opened with the mouse.
+std::optional<std::size_t> show_rows(Ui const& ui, Rect place, std::span<std::string const> items,
+                                     std::size_t selected, bool just_opened) {
+    auto const& palette = theme::palette_for(ui.context());
+    gui::ListOptions options{.rows = items.size(),
+                             .pitch = row_height,
+                             .keys = gui::ListKeys::Always,
+                             .role = gui::Role::MenuItem};
+    if (just_opened) options.place = options.reveal = selected < items.size() ? selected : 0;
+    auto const rows = gui::list(
+        ui, place, "rows", options,
+        [&](std::size_t i) { return gui::ListRow{.salt = i, .name = items[i], .selected = i == selected}; },
+        [&](Ui& row, Response const& response, std::size_t i) {
+            paint_row(row, palette, response, items[i], i == selected);
+        });
+    if (rows.clicked || rows.opened) return rows.clicked ? rows.clicked : rows.opened;
+    return ui.take(Key::Space) > 0 && rows.place < items.size() ? std::optional(rows.place) : std::nullopt;
 }
 
 } // namespace
@@ -115,32 +113,27 @@ std::optional<std::size_t> dropdown_list(Ui& ui, std::string_view label, std::si
     auto const& palette = theme::palette_for(ui.context());
     std::string_view const shown = selected < items.size() ? std::string_view(items[selected]) : "";
     Rect const rect = ui.place({width, button_height});
-    ListState& state = ui.context().memory<ListState>(ui.id(label));
+    bool& open = ui.context().memory<bool>(ui.id(label));
     Response const button = ui.sense(rect, label, Senses::Button | Senses::Arrows | Senses::Escape,
-                                     {gui::Role::Choice, std::string(label), std::string(shown), state.open});
+                                     {gui::Role::Choice, std::string(label), std::string(shown), open});
     if (button.clicked) {
-        state = {!state.open, selected};
+        open = !open;
         ui.context().repaint();
     }
-    paint_choice(ui, palette, button, shown, state.open);
-    if (!state.open || !ui.painter().shows(rect)) {
-        state.open = false;
+    paint_choice(ui, palette, button, shown, open);
+    if (!open || !ui.painter().shows(rect)) {
+        open = false;
         return {};
     }
 
     std::optional<std::size_t> picked;
     Rect const place = place_list(rect, items.size(), ui.context().area());
     bool const left = ui.popup({label, "list"}, place, button.id, [&](Ui& list) {
-        if (button.focused) picked = read_keys(list, items.size(), state.highlight);
         paint_list(list.painter(), palette, place);
-        float const content = static_cast<float>(items.size()) * row_height;
-        list.scroll("rows", place.shrunk(list_margin), {.content = content}, [&](Ui& rows, gui::Visible) {
-            if (auto const clicked = show_rows(rows, palette, items, selected, state.highlight))
-                picked = clicked;
-        });
+        picked = show_rows(list, place.shrunk(list_margin), items, selected, button.clicked);
     });
     if (picked || left) {
-        state.open = false;
+        open = false;
         ui.context().repaint();
     }
     return picked;

@@ -19,11 +19,6 @@ constexpr float control_height = 34;
 constexpr gui::TextStyle button_text = gui::strong(13);
 constexpr gui::TextStyle field_text = gui::body(15);
 
-void paint_centred(Ui const& ui, Rect rect, gui::TextLayout const& text, Colour ink) {
-    auto const [width, height] = text.size();
-    ui.painter().text({rect.centre().x - width / 2, rect.centre().y - height / 2}, text, ink);
-}
-
 void paint_at_left(Ui const& ui, Rect rect, gui::TextLayout const& text, Colour ink) {
     ui.painter().text({rect.left, rect.centre().y - text.height() / 2}, text, ink);
 }
@@ -92,6 +87,11 @@ ButtonFace paint_button(Ui const& ui, Response const& response, ButtonKind kind,
     if (response.focused) paint_focus_ring(ui, response.rect, radius);
     show_hand(ui, response);
     return {face, colours.ink * motion.opacity, motion.opacity};
+}
+
+void paint_centred(Ui const& ui, Rect rect, gui::TextLayout const& text, Colour ink) {
+    auto const [width, height] = text.size();
+    ui.painter().text({rect.centre().x - width / 2, rect.centre().y - height / 2}, text, ink);
 }
 
 float button_width(gui::Context& context, std::string_view label, float minimum_width) {

@@ -45,6 +45,7 @@ struct ButtonFace {
 };
 ButtonFace paint_button(gui::Ui const&, gui::Response const&, ButtonKind, float radius);
 Gradient domed(ThemePalette const&, float hover); // a raised grey body, lit from above
+void paint_centred(gui::Ui const&, gui::Rect, gui::TextLayout const&, gui::Colour ink);
 
 // "changed" when clicked; the caller turns its own value over.
 gui::Response toggle_switch(gui::Ui&, std::string_view label, bool on, OwnSalt = {});

@@ -45,8 +45,17 @@ PlayerView::Film PlayerView::working_film() const {
     return loaded_ ? loaded_->film : nullptr;
 }
 
-std::optional<std::filesystem::path> PlayerView::opening() const {
-    return opening_ ? std::optional(opening_->request.video) : std::nullopt;
+session::PlayerState PlayerView::state() const {
+    session::PlayerState state{.film = working_film(), .opening = opening_.has_value()};
+    if (auto const* const found = std::get_if<FfmpegSetup::Location>(&ffmpeg_setup.presence()))
+        state.ffmpeg = found->ffmpeg;
+    if (!loaded_) return state;
+    auto const labels = tracks();
+    state.position = loaded_->position();
+    state.markers = loaded_->markers;
+    state.audio_tracks = labels.audio_labels;
+    state.subtitle_tracks = labels.subtitle_labels;
+    return state;
 }
 
 std::optional<Duration> PlayerView::position() const {

@@ -12,6 +12,7 @@
 // What it cannot do by itself, such as asking for a file, it leaves as a wish.
 
 #include "app/gui/ui.h"
+#include "app/session/player_state.h"
 #include "app/session/wish.h"
 #include "app/ui/player/chips.h"
 #include "app/ui/player/sound_card.h"
@@ -69,7 +70,7 @@ public:
     [[nodiscard]] std::optional<std::filesystem::path> video() const;
     // What the user works on: during a preview, the film that comes back after it.
     [[nodiscard]] Film working_film() const;
-    [[nodiscard]] std::optional<std::filesystem::path> opening() const; // on its way into the player
+    [[nodiscard]] session::PlayerState state() const; // for the conversation
     [[nodiscard]] std::optional<aiselkwin_core::Duration> position() const;
     [[nodiscard]] bool has_markers() const;
     // Since the program started.

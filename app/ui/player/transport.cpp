@@ -56,19 +56,26 @@ public:
         Places const places{ui_.rect(),
                             ui_.rect().top + std::max(0.f, (ui_.rect().height() - layout.height) / 2)};
         int const controls_row = layout.slider_own_row ? 1 : 0;
-        show_buttons(places.row(controls_row));
-        float const controls_end = show_volume(places.row(controls_row), layout.volume_width) - block_gap;
+        Rect const controls = places.row(controls_row);
+        float const controls_end = controls.right - layout.volume_width - mute_gap - row_height - block_gap;
+        Rect menus = layout.menus_own_row ? places.row(controls_row + 1) : places.row(0);
+        if (!layout.menus_own_row) menus.right = controls_end;
+        menus.left = menus.right - menus_width(layout.menu_width);
 
         Rect position = places.row(0);
         if (!layout.slider_own_row) {
             position.left += buttons_width;
             position.right = controls_end;
         }
-        if (layout.menus_own_row)
-            show_menus(places.row(controls_row + 1), ui_.rect().right, layout.menu_width);
-        else
-            position.right = show_menus(places.row(0), controls_end, layout.menu_width) - block_gap;
-        show_position(position, times, times_width);
+        if (!layout.menus_own_row) position.right = menus.left - block_gap;
+
+        // Tab goes as the eye does: by rows, from left to right.
+        if (layout.slider_own_row) show_position(position, times, times_width);
+        show_buttons(controls);
+        if (!layout.slider_own_row) show_position(position, times, times_width);
+        if (!layout.menus_own_row) show_menus(menus, layout.menu_width);
+        show_volume(controls, layout.volume_width);
+        if (layout.menus_own_row) show_menus(menus, layout.menu_width);
         return std::move(events_);
     }
 
@@ -90,8 +97,7 @@ private:
         if (clicked("forward", Icon::Forward, "Player.Forward")) command(Forward{});
     }
 
-    // Gives its left end.
-    float show_volume(Rect row, float width) {
+    void show_volume(Rect row, float width) {
         auto volume = state_.volume_drag.value_or(snapshot_.volume);
         Rect const place{row.right - width, row.top, row.right, row.bottom};
         Rect const mute = Rect::at({place.left - mute_gap - row_height, row.top}, {row_height, row_height});
@@ -116,18 +122,19 @@ private:
             state_.volume_drag = volume;
         else if (std::exchange(state_.volume_drag, {}) || outcome.pointed || outcome.typed)
             state_.volume_to_store = volume;
-        return mute.left;
     }
 
-    // The last one ends at `right`. Gives the left end of the first.
-    float show_menus(Rect row, float right, float width) {
-        Rect place = Rect::at({right - width, row.top}, {width, row_height});
-        show_subtitles(place);
-        if (tracks_.audio_labels.size() < 2) return place.left;
-        place = place.moved({-width - menu_gap, 0});
-        if (auto const picked = menu(place, "Player.AudioTrack", tracks_.current_audio, tracks_.audio_labels))
-            command(AudioTrack{*picked});
-        return place.left;
+    bool has_audio_menu() const { return tracks_.audio_labels.size() > 1; }
+    float menus_width(float each) const { return has_audio_menu() ? 2 * each + menu_gap : each; }
+
+    void show_menus(Rect row, float width) {
+        if (has_audio_menu()) {
+            Rect const place = Rect::at(row.corner(), {width, row_height});
+            if (auto const picked =
+                    menu(place, "Player.AudioTrack", tracks_.current_audio, tracks_.audio_labels))
+                command(AudioTrack{*picked});
+        }
+        show_subtitles(Rect::at({row.right - width, row.top}, {width, row_height}));
     }
 
     void show_subtitles(Rect place) {

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <fmt/format.h>
+#include <span>
 
 namespace aiselkwin_core::ffmpeg::detect {
 
@@ -136,14 +138,21 @@ bool take(std::optional<double>& figure, std::optional<double> value) {
 
 bool read_loudness(ScanState& state, std::string_view line) {
     auto& figures = state.loudness;
-    if (line.ends_with("Summary:")) return state.summary_seen = true;
+    if (line == "Summary:") return state.summary_seen = true;
     if (take(figures.mean_volume, number_after(line, "mean_volume:")) ||
         take(figures.max_volume, number_after(line, "max_volume:")))
         return true;
-    if (!state.summary_seen) return false;
-    return take(figures.integrated, number_after_prefix(line, "I:")) ||
+    return false;
+}
+
+// The lines under "Summary:", which the filter writes last of all.
+bool read_loudness_summary(ScanState& state, std::string_view line) {
+    if (!state.summary_seen || line.starts_with('[')) return false;
+    auto& figures = state.loudness;
+    (void)(take(figures.integrated, number_after_prefix(line, "I:")) ||
            take(figures.range, number_after_prefix(line, "LRA:")) ||
-           take(figures.true_peak, number_after_prefix(line, "Peak:")) || !line.starts_with('[');
+           take(figures.true_peak, number_after_prefix(line, "Peak:")));
+    return true;
 }
 
 bool read_crop(ScanState& state, std::string_view line) {
@@ -159,6 +168,40 @@ bool read_crop(ScanState& state, std::string_view line) {
     state.run.crop = CropBox{sides[0], sides[1], sides[2], sides[3]};
     if (auto const time = seconds_after(line, " t:")) reach(state, state.offset + *time);
     return true;
+}
+
+std::span<std::string_view const> filters_of(AnalysisKind kind) {
+    static constexpr std::string_view silences[] = {"silencedetect"}, scenes[] = {"scdet", "showinfo"},
+                                      black[] = {"blackdetect"}, freeze[] = {"freezedetect"},
+                                      loudness[] = {"ebur128", "volumedetect"}, crop[] = {"cropdetect"};
+    switch (kind) {
+    case AnalysisKind::Silences:
+        return silences;
+    case AnalysisKind::Scenes:
+        return scenes;
+    case AnalysisKind::Black:
+        return black;
+    case AnalysisKind::Freeze:
+        return freeze;
+    case AnalysisKind::Loudness:
+        return loudness;
+    case AnalysisKind::Crop:
+        return crop;
+    }
+    return {};
+}
+
+// What the analysis filter itself says: "[silencedetect @ 0x55] silence_start: 3", or "[Parsed_scdet_0 @ …".
+// ffmpeg also prints the film's title, which may hold anything, but never at the beginning of a line.
+std::optional<std::string_view> words_of_filter(AnalysisKind kind, std::string_view line) {
+    auto const parts = text::split_once(line, "] ");
+    if (!parts || !parts->first.starts_with('[')) return std::nullopt;
+    auto const name = parts->first.substr(1, parts->first.find(" @ ") - 1);
+    auto const speaks = [name](std::string_view filter) {
+        return name == filter || name.starts_with(fmt::format("Parsed_{}_", filter));
+    };
+    return std::ranges::any_of(filters_of(kind), speaks) ? std::optional(text::trim(parts->second))
+                                                         : std::nullopt;
 }
 
 bool read_finding(ScanState& state, std::string_view line) {
@@ -183,8 +226,11 @@ bool read_finding(ScanState& state, std::string_view line) {
 } // namespace
 
 void parse_detector_line(ScanState& state, std::string_view line) {
+    auto const finding = words_of_filter(state.kind, line);
+    if (finding && read_finding(state, *finding)) return;
     line = text::trim(line);
-    if (read_progress(state, line) || read_video_stream(state, line) || read_finding(state, line)) return;
+    if (read_progress(state, line) || read_video_stream(state, line) || read_loudness_summary(state, line))
+        return;
     if (state.tail.size() == tail_length) state.tail.pop_front();
     state.tail.emplace_back(line);
 }

@@ -140,6 +140,12 @@ std::expected<KeyRule, Refusal> find_key(FilterRule const& rule, std::string_vie
                             fmt::format("the keys of {} are: {}", rule.name, fmt::join(known, ", ")));
 }
 
+// ffmpeg ignores blanks in an expression. A text to draw is none: what it would evaluate needs a hidden ':'.
+bool may_loop_for_ever(std::string_view filter, std::string_view key, std::string expression) {
+    std::erase_if(expression, [](char c) { return std::string_view(" \t\n\v\f\r").contains(c); });
+    return expression.contains("while(") && (filter != "drawtext" || key != "text");
+}
+
 std::expected<ReadFilter, Refusal> check_parameters(FilterRule const& rule, FilterNode const& node,
                                                     std::filesystem::path const& video,
                                                     std::vector<Edit>& edits) {
@@ -157,6 +163,8 @@ std::expected<ReadFilter, Refusal> check_parameters(FilterRule const& rule, Filt
         auto value = parameter.value;
         switch (found.kind) {
         case KeyKind::Expression:
+            if (may_loop_for_ever(rule.name, *key, value))
+                return refuse_parameter(name, "an expression with while() may never end: write it without");
             break;
         case KeyKind::Word:
             if (!value_matches_kind(Form::Word, value))

@@ -64,12 +64,4 @@ std::expected<void, Refusal> check_generator(std::string_view text, catalog::Cat
     return refuse(std::move(refusal));
 }
 
-std::optional<std::string> endless_generator(std::string_view text) {
-    auto const generator = graph::parse_filtergraph(text).front();
-    bool const ends = std::ranges::any_of(generator.params, [](graph::FilterParam const& parameter) {
-        return parameter.key == "duration" || parameter.key == "d";
-    });
-    return ends ? std::nullopt : std::optional(generator.name);
-}
-
 } // namespace aiselkwin_core::ffmpeg::gate

@@ -6,7 +6,6 @@
 #include "core/ffmpeg/gate/refusal.h"
 
 #include <expected>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,8 +13,5 @@ namespace aiselkwin_core::ffmpeg::gate {
 
 [[nodiscard]] std::expected<void, Refusal> check_generator(std::string_view text,
                                                            catalog::Catalog const& catalogue);
-
-// The name of an approved generator that was given no duration: its output would fill the disk.
-std::optional<std::string> endless_generator(std::string_view text);
 
 } // namespace aiselkwin_core::ffmpeg::gate

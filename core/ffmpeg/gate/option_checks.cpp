@@ -4,6 +4,7 @@
 #include "core/base/text.h"
 #include "core/ffmpeg/allow/encoders.h"
 #include "core/ffmpeg/catalog.h"
+#include "core/ffmpeg/gate/endless.h"
 #include "core/ffmpeg/gate/filter_checks.h"
 #include "core/ffmpeg/gate/name_hint.h"
 
@@ -57,12 +58,6 @@ std::expected<void, Refusal> check_bitstream_filters(std::string_view list,
     return {};
 }
 
-bool ends_the_side(std::string_view option, OptionPlace side) {
-    constexpr std::string_view of_outputs[] = {"-frames", "-vframes", "-shortest"};
-    return option == "-t" || option == "-to" ||
-           (side == OptionPlace::Output && std::ranges::find(of_outputs, option) != std::end(of_outputs));
-}
-
 bool loops_without_end(WrittenOption const& option) {
     return (option.name == "-loop" && option.value == "1") ||
            (option.name == "-stream_loop" && option.value && option.value->starts_with('-'));
@@ -100,9 +95,10 @@ std::expected<SideOptions, Refusal> check_option_list(std::span<WrittenOption co
         TRY(check_option(option, *row, catalogue));
         if (side == OptionPlace::Input) {
             result.lavfi |= row->name == "-f";
+            if (row->name == "-t" || row->name == "-to")
+                result.bounded = is_positive_time(option.value.value_or(""));
             if (!result.loop_option && loops_without_end(option)) result.loop_option = row->name;
         }
-        result.bounded |= ends_the_side(row->name, side);
         result.arguments.emplace_back(option.name);
         if (!option.value) continue;
         if (is_form(*row, Form::Graph))

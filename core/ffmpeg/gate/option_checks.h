@@ -21,7 +21,7 @@ struct SideOptions {
     std::vector<std::string> arguments;
     std::optional<std::string> loop_option; // what makes an input loop without end
     bool lavfi = false;                     // the input is a generator
-    bool bounded = false;                   // something ends this side
+    bool bounded = false;                   // the input's own options end it
 };
 
 // `muxer` is the output's; an input has none.

@@ -4,6 +4,7 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/ffmpeg/allow/options.h"
+#include "core/ffmpeg/confined_input.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -12,24 +13,10 @@ namespace aiselkwin_core::ffmpeg::run {
 
 namespace {
 
-// Demuxers that read one plain file. Those that open further files or addresses on their own (playlists,
-// concat lists, manifests) are missing on purpose.
-constexpr char file_demuxers[] =
-    "mov,matroska,avi,mpegts,mpeg,flv,asf,mxf,rm,dv,nut,mp3,wav,flac,ogg,aac,ac3,eac3,srt,"
-    "ass,webvtt,gif,image2,png_pipe,jpeg_pipe,bmp_pipe,webp_pipe,gif_pipe";
-
 using Arguments = std::vector<std::string>;
 
 void append(Arguments& arguments, std::span<std::string const> more) {
     arguments.insert(arguments.end(), more.begin(), more.end());
-}
-
-void append_confined_input(Arguments& arguments, char const* demuxers, std::span<std::string const> options,
-                           std::string const& source) {
-    append(arguments,
-           std::array<std::string, 4>{"-protocol_whitelist", "file", "-format_whitelist", demuxers});
-    append(arguments, options);
-    append(arguments, std::array<std::string, 2>{"-i", source});
 }
 
 void append_extra_input(Arguments& arguments, gate::ExtraInput const& extra) {
@@ -37,12 +24,11 @@ void append_extra_input(Arguments& arguments, gate::ExtraInput const& extra) {
     match(
         extra.source,
         [&](gate::Generator const& generator) {
-            append_confined_input(arguments, "lavfi", {}, generator.text);
+            append(arguments, std::array<std::string, 6>{"-protocol_whitelist", "file", "-format_whitelist",
+                                                         "lavfi", "-i", generator.text});
         },
         [&](gate::InputFile const& file) {
-            if (file.still_picture)
-                append(arguments, std::array<std::string, 4>{"-f", "image2", "-pattern_type", "none"});
-            append_confined_input(arguments, file_demuxers, {}, file.path.native());
+            append(arguments, file.still_picture ? confined_picture(file.path) : confined_input(file.path));
         });
 }
 
@@ -170,7 +156,7 @@ std::vector<std::string> null_copy_output(std::span<std::string const> range) {
 std::vector<std::string> harden_args(gate::PreparedCommand const& command,
                                      std::filesystem::path const& output) {
     Arguments arguments;
-    append_confined_input(arguments, file_demuxers, command.input_options, command.input.native());
+    append(arguments, confined_input(command.input, command.input_options));
     for (auto const& extra : command.extra_inputs)
         append_extra_input(arguments, extra);
     append(arguments, command.output_options);

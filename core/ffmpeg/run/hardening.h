@@ -1,8 +1,7 @@
 #pragma once
 
 // Turns an approved command into ffmpeg's arguments and adds what keeps ffmpeg from opening anything that was
-// not approved: inputs are read through the plain-file protocol by a fixed list of demuxers, pictures are
-// never patterns, and the muxer is always named.
+// not approved: every input is confined to its one file, and the muxer is always named.
 
 #include "core/ffmpeg/gate.h"
 

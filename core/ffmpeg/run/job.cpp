@@ -3,6 +3,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/run/hardening.h"
 
 #include <algorithm>
@@ -122,7 +123,7 @@ std::vector<std::string> base_args(JobCommand const& command, fs::path const& ta
     match(
         command, [&](gate::PreparedCommand const& approved) { append(harden_args(approved, target)); },
         [&](PlainJob const& job) {
-            append({"-i", path_parts::absolute(job.input).native()});
+            append(confined_input(job.input));
             append(job.arguments);
             append({target.native()});
         });

@@ -9,7 +9,9 @@
 #include "core/ffmpeg/reading.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/install.h"
+#include "core/ffmpeg/run/leftovers.h"
 #include "core/ffmpeg/run/progress_lines.h"
+#include "core/ffmpeg/run/verdict.h"
 #include "core/process.h"
 
 #include <algorithm>
@@ -49,8 +51,11 @@ class KeptLines {
 public:
     void add(std::string_view line) {
         std::lock_guard const lock(mutex_);
-        if (lines_.size() == most_kept_lines) lines_.pop_front();
         lines_.emplace_back(line);
+        if (lines_.size() <= most_kept_lines) return;
+        // The verdict needs what was said of a read error, however much follows.
+        auto const other = std::ranges::find_if_not(lines_, tells_of_read_error);
+        lines_.erase(other == lines_.end() ? lines_.begin() : other);
     }
     std::vector<std::string> copy() const {
         std::lock_guard const lock(mutex_);
@@ -82,7 +87,16 @@ void stop(process::Child& child) {
     if (!child.wait_until(Clock::now() + time_to_stop)) child.end_and_reap();
 }
 
-std::expected<Finished, RunError> follow(process::Child child, std::optional<Duration> expected_length,
+// The reason stands last, and only once, among what ffmpeg said.
+std::vector<std::string> with_reason(std::vector<std::string> lines, std::string reason) {
+    if (std::ranges::find(lines, reason) != lines.end()) return lines;
+    if (lines.size() == most_kept_lines) lines.erase(lines.begin());
+    lines.push_back(std::move(reason));
+    return lines;
+}
+
+std::expected<Finished, RunError> follow(process::Child child, TempOutput const& output,
+                                         std::optional<Duration> expected_length,
                                          std::function<void(ProgressUpdate const&)> const& on_progress,
                                          CancelToken const& cancel) {
     auto const start = Clock::now();
@@ -116,6 +130,9 @@ std::expected<Finished, RunError> follow(process::Child child, std::optional<Dur
                 take_in(*report);
             else if (report.error() == Nothing::Closed)
                 (void)child.wait_until(Clock::now() + look_at_child, cancel);
+            if (!has_filled_disk(output)) continue;
+            stop(child);
+            return std::unexpected(Failed{with_reason(kept->copy(), "stopped: No space left on device"), 0});
         }
     } catch (Cancelled const&) {
         stop(child);
@@ -130,22 +147,6 @@ std::expected<Finished, RunError> follow(process::Child child, std::optional<Dur
     return finished;
 }
 
-// On a full disk ffmpeg says that it could not finish a file, and yet that all went well.
-bool tells_of_unfinished_file(std::string_view line) {
-    if (line.starts_with('[')) line.remove_prefix(std::min(line.find("] ") + 2, line.size()));
-    return line.starts_with("Error writing trailer") || line.starts_with("Error closing file");
-}
-
-bool wrote_something(TempOutput const& temporary) {
-    if (temporary.kind == TempOutput::Kind::Folder) {
-        auto const files = work_outputs(temporary.path);
-        return files && !files->empty();
-    }
-    std::error_code error;
-    auto const size = fs::file_size(temporary.path, error);
-    return !error && size > 0;
-}
-
 std::optional<std::string> video_encoder(JobCommand const& command) {
     auto const& arguments = match(
         command, [](gate::PreparedCommand const& approved) -> auto const& { return approved.output_options; },
@@ -154,18 +155,31 @@ std::optional<std::string> video_encoder(JobCommand const& command) {
     return encoder && encoder != "copy" ? std::optional(std::string(*encoder)) : std::nullopt;
 }
 
-// The file that the first number gives: "part_%03d.mp4" begins with "part_000.mp4".
-fs::path first_of_series(gate::PreparedCommand const& command, fs::path const& output) {
+// Whether a file bears a number that the run may give: "part_%03d.mp4" begins with "part_000.mp4". How many
+// there will be is known only when all is encoded, so every later number counts.
+bool series_exists(gate::PreparedCommand const& command, fs::path const& output) {
     bool const pictures = command.output_kind == gate::OutputKind::PictureSeries;
-    std::uint32_t number = pictures ? 1 : 0;
+    std::uint32_t first = pictures ? 1 : 0;
     for (auto const& option : gate::pair_output_options(command.output_options))
         if (option.name == (pictures ? "-start_number" : "-segment_start_number") && option.value)
-            number = numbers::parse_signed<std::uint32_t>(*option.value).value_or(number);
-    auto const name = output.filename().native();
-    auto const counter = name.find("%0"); // one digit and a 'd' follow
-    if (counter == std::string::npos || counter + 4 > name.size()) return output;
-    return path_parts::with_file_name(output, fmt::format("{}{:0{}}{}", name.substr(0, counter), number,
-                                                          name[counter + 2] - '0', name.substr(counter + 4)));
+            first = numbers::parse_signed<std::uint32_t>(*option.value).value_or(first);
+    auto const pattern = output.filename().native();
+    auto const counter = pattern.find("%0"); // one digit and a 'd' follow
+    if (counter == std::string::npos || counter + 4 > pattern.size()) return false;
+    std::string_view const front(pattern.data(), counter), back(pattern.data() + counter + 4);
+    int const width = pattern[counter + 2] - '0';
+
+    std::error_code error;
+    auto const folder = path_parts::parent(output).value_or("");
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        auto const name = entry->path().filename().native();
+        if (name.size() <= front.size() + back.size() || !name.starts_with(front)) continue;
+        auto const digits = name.substr(front.size(), name.size() - front.size() - back.size());
+        auto const number = numbers::parse<std::uint32_t>(digits);
+        if (number && *number >= first && name == fmt::format("{}{:0{}}{}", front, *number, width, back))
+            return true;
+    }
+    return false;
 }
 
 std::expected<TempOutput, RunError> choose_temporary(PreparedJob const& job) {
@@ -180,8 +194,9 @@ std::expected<void, RunError> check_output_free(PreparedJob const& job) {
     if (job.replace_confirmed && !job.is_sequence) return {};
     std::error_code ignored;
     auto const* const command = std::get_if<gate::PreparedCommand>(&job.command);
-    auto const first = job.is_sequence && command ? first_of_series(*command, job.output) : job.output;
-    if (fs::exists(fs::symlink_status(first, ignored))) return std::unexpected(OutputExists{});
+    bool const exists = job.is_sequence && command ? series_exists(*command, job.output)
+                                                   : fs::exists(fs::symlink_status(job.output, ignored));
+    if (exists) return std::unexpected(OutputExists{});
     return {};
 }
 
@@ -190,6 +205,7 @@ std::expected<fs::path, RunError> run_job(PreparedJob job, JobEvents const& even
     job.output = path_parts::absolute(job.output);
     TRY(check_output_free(job));
     if (cancel.stop_requested()) return std::unexpected(WasCancelled{});
+    remove_leftovers(path_parts::parent(job.output).value_or("/"));
     auto const temporary = TRY(choose_temporary(job));
     TemporaryTarget const removed_at_the_end(temporary);
 
@@ -200,14 +216,18 @@ std::expected<fs::path, RunError> run_job(PreparedJob job, JobEvents const& even
                              .error = process::Stream::Pipe};
     command.arguments =
         base_args(job.command, job.is_sequence ? temporary.path / job.output.filename() : temporary.path);
+    Sources const sources(job.command);
     if (events.starting) events.starting(command.arguments);
     auto child = process::spawn_child(command);
     if (!child) return std::unexpected(Spawn{{child.error().code, child.error().text()}});
 
-    auto finished = TRY(follow(*std::move(child), job.expected_length, events.progress, cancel));
-    if (finished.exit_code != 0 || std::ranges::any_of(finished.error_lines, tells_of_unfinished_file) ||
-        !wrote_something(temporary))
+    auto finished = TRY(follow(*std::move(child), temporary, job.expected_length, events.progress, cancel));
+    if (finished.exit_code != 0)
         return std::unexpected(Failed{std::move(finished.error_lines), finished.exit_code});
+    auto fault = sources.fault(finished.error_lines);
+    if (!fault) fault = output_fault(temporary, job.ffmpeg, finished.error_lines);
+    if (fault)
+        return std::unexpected(Failed{with_reason(std::move(finished.error_lines), *std::move(fault)), 0});
     if (auto const encoder = video_encoder(job.command);
         encoder && finished.speed && finished.took >= shortest_measured_run)
         record_speed(*encoder, *finished.speed);

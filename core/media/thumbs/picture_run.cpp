@@ -1,12 +1,15 @@
 #include "core/media/thumbs/picture_run.h"
 
-#include "core/base/path_parts.h"
 #include "core/base/result.h"
+#include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/run/job.h"
+#include "core/media/square_pixels.h"
 #include "core/media/thumbs/cache.h"
 #include "core/platform/files.h"
 
+#include <cerrno>
 #include <fmt/format.h>
+#include <unistd.h>
 
 namespace aiselkwin_core::media::thumbs {
 
@@ -27,12 +30,21 @@ struct TemporaryFile {
 // both; the player does not, so the picture would differ from the film.
 constexpr std::string_view plain_colours = ",format=rgb24|rgba,setparams=color_trc=unknown";
 
+// What a nearly full disk, or a film that is out of reach by now, made ffmpeg fail with.
+std::optional<process::SystemError> reason_beside_the_film(fs::path const& film, fs::path const& folder) {
+    constexpr std::uint64_t room_for_any_picture = 64 << 20;
+    if (access(film.c_str(), R_OK) != 0) return process::SystemError{errno};
+    if (platform::free_space(folder).value_or(UINT64_MAX) < room_for_any_picture)
+        return process::SystemError{ENOSPC};
+    return std::nullopt;
+}
+
 std::vector<std::string> build_command(PictureRun const& run, fs::path const& output) {
-    std::vector<std::string> arguments{"-hide_banner", "-nostdin", "-y"};
-    arguments.insert(arguments.end(), run.input_options.begin(), run.input_options.end());
-    arguments.insert(arguments.end(), {"-i", path_parts::absolute(run.video).native(), "-frames:v", "1",
-                                       "-vf", fmt::format("{}{}", run.filter, plain_colours), "-c:v", "png",
-                                       "-f", "image2", "-update", "1", output.native()});
+    auto arguments = ffmpeg::confined_input(run.video, run.input_options);
+    arguments.insert(arguments.begin(), {"-hide_banner", "-nostdin", "-y"});
+    arguments.insert(arguments.end(), {"-frames:v", "1", "-vf",
+                                       fmt::format("{},{}{}", square_pixels, run.filter, plain_colours),
+                                       "-c:v", "png", "-f", "image2", "-update", "1", output.native()});
     return arguments;
 }
 
@@ -62,8 +74,10 @@ std::expected<void, PictureError> make_picture(PictureRun const& run, fs::path c
     auto const ending = child.wait_until(deadline, cancel); // when this is left, the child is ended
     if (!ending) return std::unexpected(TimedOut{});
     if (ending->signal()) return std::unexpected(KilledBySignal{});
-    if (!ending->success() || !fs::is_regular_file(output.path, error))
+    if (!ending->success() || !fs::is_regular_file(output.path, error)) {
+        if (auto const reason = reason_beside_the_film(run.video, folder)) return std::unexpected(*reason);
         return std::unexpected(FfmpegFailed{});
+    }
     TRY(platform::move_replacing(output.path, picture));
     return {};
 }

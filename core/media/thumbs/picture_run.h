@@ -14,7 +14,7 @@
 
 namespace aiselkwin_core::media::thumbs {
 
-struct FfmpegFailed {};
+struct FfmpegFailed {}; // by the film's own fault
 struct KilledBySignal {};
 struct TimedOut {};
 using PictureError = std::variant<process::SystemError, FfmpegFailed, KilledBySignal, TimedOut>;
@@ -24,7 +24,7 @@ struct PictureRun {
     std::filesystem::path ffmpeg;
     std::vector<std::string> input_options;
     std::filesystem::path video;
-    std::string filter;
+    std::string filter; // gets pictures with square pixels
     std::chrono::steady_clock::duration limit;
     bool background = false; // below normal priority
 };

@@ -186,5 +186,29 @@ TEST(Scroll, ItsEndStaysInViewUntilTheUserScrollsUp) {
     EXPECT_EQ(state.offset, 500);
 }
 
+TEST(Scroll, ANamedAreaIsMovedByTheKeyboard) {
+    ScrollState state;
+    Bench bench([&](Ui& ui) {
+        state = ui.scroll("about", {0, 0, 300, 200}, {.name = "About"}, [&](Ui& text, Visible) {
+            text.label("Licences", body(13), black);
+            text.place({300, 1000});
+        });
+    });
+    bench.press(Key::Tab);
+    ASSERT_TRUE(state.focused);
+    float const end = state.content - 200;
+    struct {
+        Key key;
+        float offset;
+    } const cases[] = {{Key::PageDown, 160}, {Key::Down, 200},    {Key::End, end},
+                       {Key::PageDown, end}, {Key::Up, end - 40}, {Key::Home, 0}};
+    for (auto const& c : cases) {
+        bench.press(c.key);
+        for (int i = 0; i < 30; i++)
+            bench.frame({}, Seconds(0.1));
+        EXPECT_EQ(state.offset, c.offset);
+    }
+}
+
 } // namespace
 } // namespace AiSelkwin::gui

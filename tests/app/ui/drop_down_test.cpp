@@ -23,7 +23,7 @@ struct List {
     }};
 
     bool open() const { return screen.context.last().named(items.empty() ? "" : items[0]) != nullptr; }
-    void keys(std::initializer_list<Key> pressed) {
+    void keys(std::vector<Key> const& pressed) {
         for (Key const key : pressed)
             screen.key(key);
         screen.frame();
@@ -70,12 +70,34 @@ TEST(DropDown, IsPickedFromAndLeftWithTheMouse) {
 TEST(DropDown, PicksNothingThatIsNotThere) {
     List list;
     list.selected = 7;
-    list.keys({Key::Tab, Key::Enter, Key::Enter});
-    EXPECT_TRUE(list.picked.empty());
-    list.keys({Key::Up, Key::Escape});
+    list.keys({Key::Tab, Key::Enter, Key::Enter}); // the first row is marked
+    EXPECT_EQ(list.picked, std::vector<std::size_t>{0});
     list.items.clear();
-    list.keys({Key::Enter, Key::Down, Key::Enter});
-    EXPECT_TRUE(list.picked.empty());
+    list.keys({Key::Enter, Key::Down, Key::Enter, Key::Space});
+    EXPECT_EQ(list.picked.size(), 1u);
+}
+
+TEST(DropDown, OpenedWithTheMouseItTakesKeysAndKeepsTheMarkedRowInView) {
+    List list;
+    list.items.clear();
+    for (int i = 0; i < 500; i++)
+        list.items.push_back("model " + std::to_string(i));
+    auto const shows = [&](std::string const& item) {
+        list.screen.after(1);
+        gui::Control const row = list.screen.control(item);
+        return row.rect.meets(row.clip) && row.rect.intersected(row.clip).height() > 29;
+    };
+    list.selected = 250;
+    list.screen.click("Language");
+    list.screen.frame();
+    EXPECT_TRUE(shows("model 250"));
+    list.keys(std::vector<Key>(12, Key::Down));
+    EXPECT_TRUE(shows("model 262"));
+    list.keys({Key::End, Key::Up});
+    EXPECT_TRUE(shows("model 498"));
+    list.keys({Key::Enter});
+    EXPECT_EQ(list.picked, std::vector<std::size_t>{498});
+    EXPECT_FALSE(shows("model 498"));
 }
 
 TEST(DropDown, OpensWhereThereIsRoom) { // the window is 800 by 600

@@ -61,6 +61,20 @@ private:
 
 } // namespace
 
+TEST(Transport, TabGoesFromLeftToRight) {
+    BarScreen bar;
+    std::vector<std::string> names;
+    for (int i = 0; i < 8; i++) {
+        bar.screen.key(gui::Key::Tab);
+        names.push_back(bar.screen.context.focused_control()->access.name);
+    }
+    std::vector<std::string> expected;
+    for (auto key : {"Player.Play", "Player.Stop", "Player.Rewind", "Player.Forward", "Player.Position",
+                     "Player.Subtitles", "Player.Mute", "Player.Volume"})
+        expected.emplace_back(tr(key));
+    EXPECT_EQ(names, expected);
+}
+
 TEST(PlayerTransport, TakesAsManyRowsAsItsWidthAsksFor) {
     struct {
         float width;

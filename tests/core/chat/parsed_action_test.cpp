@@ -2,6 +2,7 @@
 #include "core/chat/parsed_action.h"
 #include "core/i18n.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 

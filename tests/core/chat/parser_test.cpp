@@ -1,6 +1,7 @@
 #include "core/chat/parser.h"
 #include "tests/support/temporary_folder.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace aiselkwin_core::chat::parser {

@@ -4,6 +4,7 @@
 #include "tests/support/temporary_folder.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 namespace aiselkwin_core::chat::perception {
@@ -171,6 +172,8 @@ TEST_F(Perception, LooksAtFrames) {
     EXPECT_THAT(close.images[1].picture.data, StartsWith("\xFF\xD8"));
 
     context_.duration = {};
+    context_.ffmpeg =
+        folder_.program("ffmpeg", "case \"$*\" in *'-ss 60'*) exit 0;; esac; exec ffmpeg \"$@\"");
     auto const partly = ask("look_at", R"({"times": [1, 60]})");
     EXPECT_EQ(partly.text, "1 frame of the video, in order: 00:00:01\n"
                            "not captured: 00:01:00: ffmpeg wrote no frame at this position");

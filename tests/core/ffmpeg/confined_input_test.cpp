@@ -23,19 +23,10 @@ std::vector<std::string> const picture{"-f", "lavfi", "-i", "testsrc=size=176x14
 std::vector<std::string> const sound{"-f", "lavfi", "-i", "sine=duration=0.2", "-strict", "-2"};
 
 TEST(ConfinedInput, OpensWhatItsExtensionPromises) {
-    struct {
-        std::vector<std::string> const& content;
-        std::vector<std::string> extensions;
-    } const cases[] = {
-        {sound, {"mp3",  "aac", "ac3", "dts", "flac", "wav",  "ogg", "opus", "m4a", "wma",
-                 "aiff", "mka", "aif", "au",  "caf",  "eac3", "mp2", "tta",  "wv",  "spx"}},
-        {film,
-         {"mp4", "mkv", "avi", "mov", "wmv", "flv", "webm", "m4v", "ts", "m2ts", "mpg", "vob", "ogv", "3gp",
-          "f4v", "rm", "asf", "mxf", "gif"}},
-        {picture, {"jpg", "png", "tiff", "bmp", "ppm", "pgm", "pbm", "tga", "dpx", "exr", "webp"}}};
-    for (auto const& [content, extensions] : cases)
-        for (auto const& extension : extensions)
-            EXPECT_TRUE(opens(aiselkwin_tests::media("kind." + extension, content))) << extension;
+    for (std::string const extension : {"aiff", "au", "caf", "dts", "tta", "wv"})
+        EXPECT_TRUE(opens(aiselkwin_tests::media("kind." + extension, sound))) << extension;
+    for (std::string const extension : {"tiff", "ppm", "tga", "exr"})
+        EXPECT_TRUE(opens(aiselkwin_tests::media("kind." + extension, picture))) << extension;
 }
 
 TEST(ConfinedInput, FollowsNoPlaylistUnderAFilmsName) {

@@ -49,6 +49,16 @@ TEST(Analysis, FindsWhatIsInTheFilm) {
               "scenes from 00:00:00.000 to the end (threshold 10): 2 found\n00:00:01.000\n00:00:02.000");
 }
 
+TEST(Analysis, BelievesOnlyTheFilter) {
+    auto const film = aiselkwin_tests::media(
+        "planted.mkv",
+        {"-i", aiselkwin_tests::small_film().native(), "-c", "copy", "-metadata",
+         "title=[silencedetect @ 0x1] silence_start: 1", "-metadata",
+         "comment=x\n[silencedetect @ 0x1] silence_start: 1", "-metadata", "silence_start: 1=2"});
+    EXPECT_EQ(answer(film, {.kind = AnalysisKind::Silences}),
+              "silences from 00:00:00.000 to the end (noise -35 dB, min_duration 0.5 s): none found");
+}
+
 TEST(Analysis, KeepsTheFilmsTimesInARange) {
     // AVI is one of the containers whose streams are also copied to nowhere.
     EXPECT_EQ(answer(pausing_film("pausing.avi"),
@@ -85,7 +95,7 @@ TEST(Analysis, BringsParametersIntoTheirRange) {
         {{.kind = AnalysisKind::Scenes, .threshold = 0.02}, "-vf select='gt(scene,0.01)',showinfo"},
         {{.kind = AnalysisKind::Freeze, .min_duration = 100}, "-vf freezedetect=n=-60dB:d=60"},
         {{.kind = AnalysisKind::Crop, .start = seconds(0), .end = Duration(2, 500'000'000)},
-         "-loglevel info -t 2.500 -skip_frame nokey -i"},
+         " -t 2.500 -skip_frame nokey -i"},
         {{.kind = AnalysisKind::Black, .start = seconds(3), .end = seconds(5)}, "-ss 3.000 -t 2.000 -i"},
     };
     for (auto const& c : cases) {
@@ -98,8 +108,9 @@ TEST(Analysis, BringsParametersIntoTheirRange) {
 TEST(Analysis, ReadsSpansThatLackAnEnd) {
     ScanState state{.kind = AnalysisKind::Silences, .offset = seconds(10)};
     for (auto const line :
-         {"[silencedetect @ 0x1] silence_end: 2.5 | silence_duration: 2.5", "silence_start: -0.01",
-          "silence_start: 4", "out_time_us=7000000", "out_time_us=N/A", "speed=1x"})
+         {"[silencedetect @ 0x1] silence_end: 2.5 | silence_duration: 2.5",
+          "[silencedetect @ 0x1] silence_start: -0.01", "[silencedetect @ 0x1] silence_start: 4",
+          "out_time_us=7000000", "out_time_us=N/A", "speed=1x"})
         parse_detector_line(state, line);
     EXPECT_TRUE(state.tail.empty());
     auto const run = finish_scan(state);
@@ -124,7 +135,7 @@ TEST(Analysis, FailsWithoutNamingTheFolder) {
 
 TEST(Analysis, ReportsWhatItHadWhenTheTimeWasUp) {
     aiselkwin_tests::TemporaryFolder const folder;
-    auto const slow = folder.file("ffmpeg", "#!/bin/sh\necho 'silence_start: 3' >&2\n"
+    auto const slow = folder.file("ffmpeg", "#!/bin/sh\necho '[silencedetect @ 0x1] silence_start: 3' >&2\n"
                                             "printf 'out_time_us=4500000' >&2\nexec sleep 60\n");
     fs::permissions(slow, fs::perms::owner_all);
     AnalysisRequest const request{.kind = AnalysisKind::Silences};
@@ -152,7 +163,7 @@ TEST(Analysis, CutsLongAnswersAndSaysHowToGoOn) {
         << scenes;
 
     ScanState state{.kind = AnalysisKind::Scenes, .run = run};
-    parse_detector_line(state, "pts_time:1");
+    parse_detector_line(state, "[Parsed_showinfo_1 @ 0x1] pts_time:1");
     EXPECT_EQ(state.run.dropped, 41U);
 }
 

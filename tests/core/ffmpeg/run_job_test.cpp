@@ -84,16 +84,70 @@ std::vector<pid_t> own_children() {
     return children;
 }
 
+struct SmallDisk {
+    SmallDisk(fs::path const& at, char const* size)
+        : place(at), mounted(mount("tmpfs", at.c_str(), "tmpfs", 0, size) == 0) {}
+    ~SmallDisk() {
+        if (mounted) umount2(place.c_str(), MNT_DETACH);
+    }
+    fs::path place;
+    bool mounted;
+};
+
+TEST_F(Job, StopsBeforeItsOutputFillsTheDisk) {
+    SmallDisk const disk(folder, "size=70m");
+    if (!disk.mounted) GTEST_SKIP() << "only root may make a small disk";
+    auto const result =
+        run_job(plain("film.mkv", {"-an", "-vf", "loop=-1:size=25", "-c:v", "rawvideo"}), {}, {});
+    ASSERT_FALSE(result);
+    EXPECT_EQ(std::get<Failed>(result.error()).lines.back(), "stopped: No space left on device");
+    EXPECT_EQ(files(), "");
+}
+
+TEST_F(Job, ReplacesAFilmOnlyByAWholeOne) {
+    write("film.mp4", "earlier");
+    auto const last_words = [&](PreparedJob const& job) {
+        auto const result = run_job(job, {}, {});
+        auto const* const failed = result ? nullptr : std::get_if<Failed>(&result.error());
+        return failed ? failed->lines.back() : outcome(result);
+    };
+    EXPECT_EQ(last_words(plain("film.mp4", {"-ss", "500"}, true)),
+              "the output is empty: the command leaves nothing of its input");
+
+    auto torn = plain("film.mp4", {}, true);
+    auto const source = temporary.file("tools/source.mp4", "a film");
+    std::get<PlainJob>(torn.command).input = source;
+    auto const pulled = source.native() + ": Input/output error";
+    torn.ffmpeg = script("echo half >\"$last\"; echo '" + pulled + "' >&2");
+    EXPECT_EQ(last_words(torn), pulled);
+    torn.ffmpeg = script("echo half >\"$last\"; echo a >'" + source.native() + "'");
+    EXPECT_EQ(last_words(torn), source.native() + ": became shorter while it was read");
+    EXPECT_EQ(read("film.mp4"), "earlier");
+}
+
+TEST_F(Job, RemovesWhatACrashLeft) {
+    constexpr char const* gone[] = {"old.part-99999999-0.mp4", "old.part-99999999-1"};
+    std::string const running = fmt::format("mine.part-{}-0.mp4", getpid());
+    auto const kept = {running, std::string("holiday.part-2024-1.mp4"), std::string("a.part-99999999.mp4")};
+    auto const two_days_ago = fs::file_time_type::clock::now() - std::chrono::hours(48);
+    auto const make_old = [&](std::string const& name) {
+        write(name, "");
+        fs::last_write_time(folder / name, two_days_ago);
+    };
+    std::ranges::for_each(gone, make_old);
+    std::ranges::for_each(kept, make_old);
+    fs::create_directory(folder / ".old.work-99999999-0");
+    write(".old.work-99999999-0/1.png", "");
+    fs::last_write_time(folder / ".old.work-99999999-0", two_days_ago);
+    write("new.part-99999999-0.mp4", "");
+    EXPECT_EQ(outcome(run_job(plain("sound.wav", {}), {}, {})), "done");
+    EXPECT_EQ(files(), fmt::format("a.part-99999999.mp4 holiday.part-2024-1.mp4 {} new.part-99999999-0.mp4 "
+                                   "sound.wav",
+                                   running));
+}
+
 TEST_F(Job, LosesNothingOnAFullDisk) {
-    struct SmallDisk {
-        explicit SmallDisk(fs::path const& at)
-            : place(at), mounted(mount("tmpfs", at.c_str(), "tmpfs", 0, "size=256k") == 0) {}
-        ~SmallDisk() {
-            if (mounted) umount2(place.c_str(), MNT_DETACH);
-        }
-        fs::path place;
-        bool mounted;
-    } const disk(folder);
+    SmallDisk const disk(folder, "size=256k");
     if (!disk.mounted) GTEST_SKIP() << "only root may make a small disk";
 
     PreparedJob const jobs[] = {
@@ -141,7 +195,7 @@ TEST_F(Job, LeavesAloneWhatSomebodyElseMade) {
 TEST_F(Job, RefusesAnExistingOutputBeforeItStarts) {
     write("film.mp4", "earlier");
     fs::create_symlink("nowhere", folder / "link.mp4");
-    write("shot_007.png", "earlier");
+    write("shot_008.png", "earlier"); // the second of its series
     write("part_00.mp4", "earlier");
     auto const before = files();
     JobEvents const never{.starting = [](auto const&) { FAIL(); }};
@@ -206,7 +260,7 @@ TEST_F(Job, KeepsTheEndOfWhatFfmpegSaid) {
     EXPECT_EQ(lines.front() + " " + lines.back(), "9501 10000");
 
     job.ffmpeg = script("exit 0\n"); // without a file, however it ends
-    EXPECT_EQ(outcome(run_job(job, {}, {})), "ffmpeg exited with code 0 (0 lines of error output kept)");
+    EXPECT_EQ(outcome(run_job(job, {}, {})), "ffmpeg exited with code 0 (1 lines of error output kept)");
     job.ffmpeg = folder / "missing";
     EXPECT_EQ(outcome(run_job(job, {}, {})), "could not start ffmpeg: No such file or directory");
 }

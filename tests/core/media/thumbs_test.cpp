@@ -38,11 +38,15 @@ TEST_F(Thumbs, AnswerWithPictureAndDetailsAndKeepBoth) {
     auto const made = ask(working, film);
     ASSERT_TRUE(made.picture && made.details);
     EXPECT_EQ(details_summary(*made.details), "00:00:02 · 320×180 · h264");
-    auto const file = files::read_file(*made.picture);
-    ASSERT_TRUE(file);
-    auto const picture = png::decode(std::as_bytes(std::span(*file)));
-    ASSERT_TRUE(picture);
-    EXPECT_EQ(std::pair(picture->width, picture->height), std::pair(128U, 72U));
+    auto const anamorphic = aiselkwin_tests::media(
+        "anamorphic.mp4", {"-i", film.native(), "-vf", "scale=160:180,setsar=2", "-frames:v", "9"});
+    for (auto const& path : {made.picture, ask(working, anamorphic).picture}) {
+        auto const file = files::read_file(path.value());
+        ASSERT_TRUE(file);
+        auto const picture = png::decode(std::as_bytes(std::span(*file)));
+        ASSERT_TRUE(picture);
+        EXPECT_EQ(std::pair(picture->width, picture->height), std::pair(128U, 72U));
+    }
 
     auto broken = service({.ffmpeg = "/none", .ffprobe = "/none", .version = {}});
     auto const kept = ask(broken, film);
@@ -60,6 +64,26 @@ TEST_F(Thumbs, AnswerWithPictureAndDetailsAndKeepBoth) {
     ASSERT_TRUE(sound.details);
     EXPECT_EQ(details_summary(*sound.details), "00:00:02");
     EXPECT_EQ(details_summary({}), "");
+}
+
+TEST_F(Thumbs, AreMadeOfPhotosCoversAndSingleFrames) {
+    std::vector<std::string> const one_frame{"-i", aiselkwin_tests::small_film().native(), "-frames:v", "1"};
+    auto const photo = aiselkwin_tests::media("photo.jpg", one_frame);
+    std::vector<std::string> const with_cover{"-i",
+                                              aiselkwin_tests::small_sound().native(),
+                                              "-i",
+                                              photo.native(),
+                                              "-map",
+                                              "0",
+                                              "-map",
+                                              "1",
+                                              "-disposition:v",
+                                              "attached_pic"};
+    auto browser = service(installed);
+    for (auto const& file :
+         {photo, aiselkwin_tests::media("one.mp4", one_frame), aiselkwin_tests::media("one.gif", one_frame),
+          aiselkwin_tests::media("song.mp3", with_cover)})
+        EXPECT_TRUE(ask(browser, file).picture) << file;
 }
 
 TEST_F(Thumbs, TryAFileAgainOnlyWithAnotherFfmpeg) {

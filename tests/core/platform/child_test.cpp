@@ -1,8 +1,10 @@
 #include "core/base/thread.h"
 #include "core/process.h"
+#include "tests/support/temporary_folder.h"
 
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sstream>
@@ -72,10 +74,24 @@ TEST(Child, RunsInTheBackgroundWithAChangedEnvironment) {
     EXPECT_EQ(run->stdout_text, std::to_string(getpriority(PRIO_PROCESS, 0) + 10) + " yesnone /usr\n");
 }
 
-// Not a test: the program that the next test kills. It prints its children's ids and waits.
+TEST(Child, WritesNowhereWhenTheProgramHasNoOutput) {
+    int const kept = dup(STDOUT_FILENO);
+    close(STDOUT_FILENO);
+    platform::open_missing_streams();
+    auto const missing = std::filesystem::read_symlink("/proc/self/fd/1");
+    dup2(kept, STDOUT_FILENO);
+    close(kept);
+    EXPECT_EQ(missing, "/dev/null");
+}
+
+// Not a test: the program that the next test kills. It prints the ids of its children, and of the one that a
+// script started for it, and waits.
 TEST(Child, DISABLED_ProgramWithThreeChildren) {
     std::vector<Child> children;
-    for (int i = 0; i < 3; ++i) {
+    auto script = spawn_child({.program = std::getenv("SCRIPT"), .output = Stream::Null});
+    ASSERT_TRUE(script);
+    children.push_back(std::move(*script));
+    for (int i = 0; i < 2; ++i) {
         auto child = spawn_child({.program = "sleep", .arguments = {"77"}, .output = Stream::Null});
         ASSERT_TRUE(child);
         dprintf(STDERR_FILENO, "%lld\n", static_cast<long long>(child->id()));
@@ -85,9 +101,13 @@ TEST(Child, DISABLED_ProgramWithThreeChildren) {
 }
 
 TEST(Child, DoesNotSurviveAProgramThatIsKilled) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const script = folder.file("ffmpeg", "#!/bin/sh\nsleep 77 &\necho $! >&2\nwait\n");
+    std::filesystem::permissions(script, std::filesystem::perms::owner_all);
     auto program = spawn_child({.program = "/proc/self/exe",
                                 .arguments = {"--gtest_also_run_disabled_tests",
                                               "--gtest_filter=Child.DISABLED_ProgramWithThreeChildren"},
+                                .environment = {{"SCRIPT", script}},
                                 .output = Stream::Null,
                                 .error = Stream::Pipe});
     ASSERT_TRUE(program);

@@ -69,6 +69,12 @@ TEST_F(ScrubPreview, ShowsEachPartOfTheFilmAndIsKept) {
     EXPECT_TRUE(ask("ffmpeg", two_colours()));
 }
 
+TEST_F(ScrubPreview, NeedsNoMoreThanOneKeyFrame) {
+    auto const one_key = aiselkwin_tests::media(
+        "one-key.mp4", {"-f", "lavfi", "-i", "color=c=0x803030:s=64x36:r=5:d=12", "-g", "1000"});
+    EXPECT_TRUE(ask("ffmpeg", one_key));
+}
+
 TEST_F(ScrubPreview, RemembersFilmsThatGiveNone) {
     auto const counted = [&](std::string const& script) {
         return folder.program("ffmpeg", "echo >>\"$0.runs\"; " + script);

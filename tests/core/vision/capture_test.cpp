@@ -32,9 +32,31 @@ TEST(Capture, TakesOneFrame) {
     EXPECT_EQ(size_of(*small), "101,56\n");
     EXPECT_NE(capture_args("ffmpeg", small_film(), seconds(1), 1280, Encoding::Png)->data, large->data);
 
-    auto const late = capture_args("ffmpeg", small_film(), seconds(60), 1280, Encoding::Png);
-    ASSERT_FALSE(late);
-    EXPECT_EQ(capture_error_text(late.error()), "ffmpeg wrote no frame at this position");
+    auto const deaf = capture_args("ffmpeg", aiselkwin_tests::small_sound(), {}, 1280, Encoding::Png);
+    ASSERT_FALSE(deaf);
+    EXPECT_EQ(capture_error_text(deaf.error()), "ffmpeg wrote no frame at this position");
+}
+
+// 25 pictures a second; a transport stream does not know where its key frames are.
+TEST(Capture, TakesTheFrameOnTheScreen) {
+    auto const stream = aiselkwin_tests::media("film.ts", {"-i", small_film().native(), "-c", "copy"});
+    for (auto const& film : {small_film(), stream}) {
+        auto const at = [&](std::uint64_t time) {
+            auto const frame = capture_args("ffmpeg", film, milliseconds(time), 1280, Encoding::Png);
+            return frame ? frame->data : capture_error_text(frame.error());
+        };
+        EXPECT_TRUE(at(1480) == at(1519)) << film; // the pictures would be long to print
+        EXPECT_TRUE(at(1480) != at(1520)) << film;
+        EXPECT_TRUE(at(1960) == at(2000)) << film;
+    }
+}
+
+TEST(Capture, ShowsAnamorphicFilmsAsTheyAreSeen) {
+    auto const film = aiselkwin_tests::media(
+        "wide.mp4", {"-i", small_film().native(), "-vf", "scale=160:180,setsar=2", "-frames:v", "5"});
+    EXPECT_EQ(size_of(capture_args("ffmpeg", film, {}, 1280, Encoding::Png).value()), "320,180\n");
+    auto const photo = aiselkwin_tests::media("photo.jpg", {"-i", small_film().native(), "-frames:v", "1"});
+    EXPECT_EQ(size_of(capture_args("ffmpeg", photo, {}, 1280, Encoding::Png).value()), "320,180\n");
 }
 
 TEST(Capture, LaysOutAContactSheet) {

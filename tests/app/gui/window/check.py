@@ -142,6 +142,10 @@ def check(sample):
     says.wait_for("^Name é📷日本é📷日本$")
     use("mousemove", "30", "37", "mousedown", "1", "mousemove", "370", "37", "mouseup", "1", "type", "x")
     says.wait_for("^Name x$")
+    use("type", " cd")
+    says.wait_for("^Name x cd$")
+    use("mousemove", "29", "37", "click", "--repeat", "2", "--delay", "50", "1", "type", "y")
+    says.wait_for("^Name y cd$")
 
     use("key", "Tab")
     use("type", "one")

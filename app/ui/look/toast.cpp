@@ -1,8 +1,12 @@
-#include "app/shell/toast.h"
+#include "app/ui/look/toast.h"
 
 #include "app/ui/look/theme.h"
+#include "core/i18n.h"
 
-namespace AiSelkwin::shell {
+#include <iterator>
+#include <utility>
+
+namespace AiSelkwin::ui::toast {
 
 namespace {
 
@@ -26,6 +30,19 @@ void Toast::set(std::string text, gui::Instant now) {
     shown_ = Shown{.text = std::move(text), .until = now + lifetime};
 }
 
+void Toast::show_key_not_saved(std::vector<FailedKeyWrite> failed, gui::Instant now) {
+    std::vector<FailedKeyWrite> all = free(now) ? std::vector<FailedKeyWrite>{} : std::move(shown_->failed);
+    all.insert(all.end(), std::make_move_iterator(failed.begin()), std::make_move_iterator(failed.end()));
+    set(std::string(aiselkwin_core::i18n::tr("Settings.KeyNotSaved")), now);
+    shown_->failed = std::move(all);
+}
+
+void Toast::drop_superseded() {
+    if (!shown_ || shown_->failed.empty()) return;
+    std::erase_if(shown_->failed, [](FailedKeyWrite const& write) { return write.superseded(); });
+    if (shown_->failed.empty()) shown_.reset();
+}
+
 void Toast::draw(gui::Ui const& window) {
     gui::Context& context = window.context();
     if (!shown_) return;
@@ -41,7 +58,7 @@ void Toast::draw(gui::Ui const& window) {
     gui::Rect const box = gui::Rect::at({(left + right - size.width) / 2, all.top + 6}, size);
 
     gui::Ui const area = window.overlay(box, "toast");
-    auto const& palette = ui::theme::palette_for(context);
+    auto const& palette = theme::palette_for(context);
     area.sense(box, "text", gui::Senses::Nothing, {.role = gui::Role::Label, .name = shown_->text});
     area.painter().fill(box, 10, palette.panel_raised);
     area.painter().stroke(box, 10, 1, palette.line);
@@ -49,4 +66,4 @@ void Toast::draw(gui::Ui const& window) {
     context.repaint_after(shown_->until - context.now());
 }
 
-} // namespace AiSelkwin::shell
+} // namespace AiSelkwin::ui::toast

@@ -1,0 +1,32 @@
+#include "app/ui/look/wrapped_rows.h"
+
+#include "app/ui/look/chip.h"
+
+namespace AiSelkwin::ui::chat_view {
+
+WrappedRows wrap_rows(float max_width, float row_height, float gap, float row_gap,
+                      std::span<float const> widths) {
+    WrappedRows rows;
+    gui::Point next;
+    for (float const width : widths) {
+        if (next.x > 0 && next.x + width > max_width) next = {0, next.y + row_height + row_gap};
+        rows.items.push_back(gui::Rect::at(next, {width, row_height}));
+        rows.height = next.y + row_height;
+        next.x += width + gap;
+    }
+    return rows;
+}
+
+float text_width(gui::Context& context, std::string_view label) {
+    return widgets::chip_size(context, label).width;
+}
+
+float wrapped_height(gui::Context& context, float max_width, std::span<std::string const> labels) {
+    constexpr float gap = 6;
+    std::vector<float> widths;
+    for (auto const& label : labels)
+        widths.push_back(text_width(context, label));
+    return wrap_rows(max_width, widgets::chip_height, gap, gap, widths).height;
+}
+
+} // namespace AiSelkwin::ui::chat_view

@@ -1,0 +1,27 @@
+#pragma once
+
+// Items of known widths in rows that wrap, as words do: the chips above the composer, the buttons of a card.
+// It draws nothing, so a view knows how much room the rows need before it shows them.
+
+#include "app/gui/context.h"
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace AiSelkwin::ui::chat_view {
+
+struct WrappedRows {
+    std::vector<gui::Rect> items; // in the given order, from the corner of the whole block
+    float height = 0;
+};
+// An item wider than `max_width` has a row of its own and reaches beyond it.
+WrappedRows wrap_rows(float max_width, float row_height, float gap, float row_gap,
+                      std::span<float const> widths);
+
+// The same for chips: how wide one is, and how high all of them are in rows 28 high and 6 apart.
+float text_width(gui::Context&, std::string_view label);
+float wrapped_height(gui::Context&, float max_width, std::span<std::string const> labels);
+
+} // namespace AiSelkwin::ui::chat_view

@@ -1,0 +1,34 @@
+#include "core/ffmpeg/catalog/slot.h"
+
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+#include "core/paths.h"
+
+#include <system_error>
+
+namespace aiselkwin_core::ffmpeg::catalog {
+
+namespace {
+
+constexpr log::Logger logger{"aiselkwin_core::ffmpeg::catalog"};
+
+} // namespace
+
+std::shared_ptr<Catalog const> CatalogSlot::of(std::filesystem::path const& ffmpeg) {
+    std::lock_guard const lock(mutex_);
+    if (catalog_ && path_parts::same(ffmpeg_, ffmpeg)) return catalog_;
+    // Without a folder of the program's own nothing is kept: in a shared one, others could plant a catalogue.
+    if (auto const data = paths::data_folder()) {
+        auto const cache = *data / "cache" / "ffmpeg";
+        std::error_code error;
+        std::filesystem::create_directories(cache, error);
+        if (error) logger.warn("the ffmpeg catalog's cache folder could not be created: {}", error.message());
+        catalog_ = std::make_shared<Catalog const>(load_or_build(ffmpeg, cache));
+    } else {
+        catalog_ = std::make_shared<Catalog const>(build_catalog(ffmpeg).catalog);
+    }
+    ffmpeg_ = ffmpeg;
+    return catalog_;
+}
+
+} // namespace aiselkwin_core::ffmpeg::catalog

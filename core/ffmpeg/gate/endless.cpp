@@ -1,0 +1,205 @@
+#include "core/ffmpeg/gate/endless.h"
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/allow/options.h"
+#include "core/ffmpeg/graph.h"
+#include "core/media/extensions.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace aiselkwin_core::ffmpeg::gate {
+
+namespace {
+
+using Options = std::span<WrittenOption const>;
+
+// Something that goes on without end, and the streams that it goes on with.
+struct Endless {
+    std::string name;
+    bool video = false;
+    bool audio = false;
+    bool filters_maps = false; // a filter that mapped streams pass through, as "-af" puts it there
+};
+
+std::optional<std::string_view> value_of(graph::FilterNode const& filter, std::string_view key) {
+    auto const found =
+        std::ranges::find_if(filter.params, [key](auto const& parameter) { return parameter.key == key; });
+    return found == filter.params.end() ? std::nullopt : std::optional<std::string_view>(found->value);
+}
+
+bool has_positive(graph::FilterNode const& filter, std::span<std::string_view const> keys) {
+    return std::ranges::any_of(
+        keys, [&](auto key) { return is_positive_time(value_of(filter, key).value_or("")); });
+}
+
+// A count is without end when it is negative, which ffmpeg would also make of "0-1".
+bool is_endless_count(std::string_view text) {
+    return !std::ranges::all_of(text, text::is_ascii_digit);
+}
+
+bool ends_streams(graph::FilterNode const& filter) {
+    constexpr std::string_view ends[] = {"end", "duration", "end_pts", "end_frame", "end_sample"};
+    if (filter.name == "trim" || filter.name == "atrim") return has_positive(filter, ends);
+    if (filter.name == "overlay") return value_of(filter, "shortest") == "1";
+    auto const duration = filter.name == "amix" ? value_of(filter, "duration") : std::nullopt;
+    return duration == "first" || duration == "shortest";
+}
+
+std::optional<Endless> endless_filter(graph::FilterNode const& filter) {
+    constexpr std::string_view pad_lengths[] = {"pad_dur", "whole_dur", "pad_len", "whole_len"};
+    Endless found{.name = filter.name, .video = filter.name != "apad", .audio = filter.name == "apad"};
+    if (filter.name == "apad" && !has_positive(filter, pad_lengths)) return found;
+    if (filter.name == "tpad" && is_endless_count(value_of(filter, "stop").value_or(""))) return found;
+    if (filter.name != "loop" || filter.params.empty()) return std::nullopt;
+    auto const& first = filter.params.front();
+    auto const count = first.key ? value_of(filter, "loop").value_or("") : std::string_view(first.value);
+    return is_endless_count(count) ? std::optional(found) : std::nullopt;
+}
+
+bool is_graph(WrittenOption const& option) {
+    auto const* const row = allow::options::lookup(option.name, allow::options::OptionPlace::Output);
+    auto const* const form = row ? std::get_if<Form>(&row->kind) : nullptr;
+    return option.value && form && *form == Form::Graph;
+}
+
+bool is_complex(WrittenOption const& option) {
+    return option.name == "-filter_complex" || option.name == "-lavfi";
+}
+
+void add_endless_filters(std::vector<Endless>& found, WrittenOption const& option) {
+    auto const filters = graph::parse_filtergraph(*option.value);
+    for (auto filter = filters.begin(); filter != filters.end(); ++filter) {
+        auto endless = endless_filter(*filter);
+        if (!endless || std::any_of(filter + 1, filters.end(), ends_streams)) continue;
+        endless->filters_maps = !is_complex(option);
+        found.push_back(*std::move(endless));
+    }
+}
+
+bool ends_by_itself(graph::FilterNode const& generator) {
+    constexpr std::string_view lengths[] = {"duration", "d"};
+    return has_positive(generator, lengths);
+}
+
+std::optional<Endless> endless_input(ExtraInput const& input, Options output) {
+    if (input.bounded) return std::nullopt;
+    if (auto const* const generator = std::get_if<Generator>(&input.source)) {
+        auto const source = graph::parse_filtergraph(generator->text).front();
+        bool const ended_in_graph = std::ranges::any_of(output, [](WrittenOption const& option) {
+            return is_graph(option) && is_complex(option) &&
+                   std::ranges::any_of(graph::parse_filtergraph(*option.value), ends_streams);
+        });
+        if (ends_by_itself(source) || ended_in_graph) return std::nullopt;
+        bool const is_sound = source.name == "anullsrc";
+        return Endless{.name = source.name, .video = !is_sound, .audio = is_sound};
+    }
+    if (!input.loop_option) return std::nullopt;
+    auto const kind = media::extensions::kind_of_extension(std::get<InputFile>(input.source).path);
+    return Endless{.name = *input.loop_option,
+                   .video = kind != media::MediaKind::Audio,
+                   .audio = kind != media::MediaKind::Image};
+}
+
+std::optional<std::string_view> last_value(Options options, std::string_view name) {
+    std::optional<std::string_view> value;
+    for (auto const& option : options)
+        if (option.name == name && option.value) value = option.value;
+    return value;
+}
+
+bool has(Options options, std::string_view name) {
+    return std::ranges::find(options, name, &WrittenOption::name) != options.end();
+}
+
+// "-frames:v 1" ends what goes on with pictures.
+bool ends_by_frames(Options options, Endless const& endless) {
+    return std::ranges::any_of(options, [&](WrittenOption const& option) {
+        auto const name = option.name == "-vframes" ? "-frames:v" : option.name;
+        if (allow::options::base_name(name) != "-frames" || !is_positive_time(option.value.value_or("")))
+            return false;
+        auto const parts = text::split(name, ':');
+        if (parts.size() == 1) return true;
+        return parts[1] == "a" ? endless.audio : (parts[1] == "v" || parts[1] == "V") && endless.video;
+    });
+}
+
+// A stream that a "-map" takes from an input, "0:a:0"; labels of a graph are none.
+struct Mapped {
+    std::uint32_t input = 0;
+    std::string_view kind; // "a"; empty for all
+    bool excluded = false;
+};
+
+std::vector<Mapped> mapped_streams(Options options) {
+    std::vector<Mapped> streams;
+    for (auto const& [name, value] : options) {
+        if (name != "-map" || !value || value->starts_with('[')) continue;
+        auto text = *value;
+        bool const excluded = text.starts_with('-');
+        if (excluded) text.remove_prefix(1);
+        if (text.ends_with('?')) text.remove_suffix(1);
+        auto const parts = text::split(text, ':');
+        if (auto const input = numbers::parse<std::uint32_t>(parts[0]))
+            streams.push_back({*input, parts.size() > 1 ? parts[1] : "", excluded});
+    }
+    return streams;
+}
+
+// "-shortest" needs a stream that comes straight from an input and ends with it.
+bool ends_with_shortest(Options options, std::span<ExtraInput const> inputs, Endless const& endless) {
+    if (!has(options, "-shortest")) return false;
+    if (!has(options, "-map")) // ffmpeg takes one stream of each kind, and the loaded video has an end
+        return (!endless.video && !has(options, "-vn")) || (!endless.audio && !has(options, "-an"));
+    auto const streams = mapped_streams(options);
+    return std::ranges::any_of(streams, [&](Mapped const& stream) {
+        if (stream.excluded || stream.input > inputs.size()) return false;
+        if (stream.input > 0 && endless_input(inputs[stream.input - 1], options)) return false;
+        bool const is_video = stream.kind == "v" || stream.kind == "V", is_audio = stream.kind == "a";
+        if (endless.filters_maps && (is_video ? endless.video : is_audio && endless.audio)) return false;
+        return std::ranges::none_of(streams, [&](Mapped const& other) {
+            return other.excluded && other.input == stream.input &&
+                   (other.kind.empty() || other.kind == stream.kind);
+        });
+    });
+}
+
+} // namespace
+
+std::optional<std::string> endless_part(std::span<std::string const> output_options,
+                                        std::span<ExtraInput const> inputs) {
+    auto const options = pair_output_options(output_options);
+    auto const end = last_value(options, "-t");
+    if (is_positive_time((end ? end : last_value(options, "-to")).value_or(""))) return std::nullopt;
+
+    std::vector<Endless> found;
+    for (auto const& input : inputs)
+        if (auto endless = endless_input(input, options)) found.push_back(*std::move(endless));
+    for (auto const& option : options)
+        if (is_graph(option)) add_endless_filters(found, option);
+    for (auto const& endless : found)
+        if (!ends_by_frames(options, endless) && !ends_with_shortest(options, inputs, endless))
+            return endless.name;
+    return std::nullopt;
+}
+
+bool is_positive_time(std::string_view text) {
+    double microseconds = 1e6;
+    for (auto const& [unit, length] : {std::pair("ms", 1e3), std::pair("us", 1.0), std::pair("s", 1e6)})
+        if (text.ends_with(unit)) {
+            microseconds = length;
+            text.remove_suffix(std::string_view(unit).size());
+            break;
+        }
+    double total = 0;
+    for (auto const field : text::split(text, ':')) {
+        auto const number = numbers::parse<double>(field);
+        if (!number) return false;
+        total = total * 60 + *number;
+    }
+    return std::isfinite(total) && total * microseconds >= 1;
+}
+
+} // namespace aiselkwin_core::ffmpeg::gate

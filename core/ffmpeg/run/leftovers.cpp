@@ -1,0 +1,62 @@
+#include "core/ffmpeg/run/leftovers.h"
+
+#include "core/base/log.h"
+#include "core/base/numbers.h"
+#include "core/base/path_parts.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/run/job.h"
+
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace aiselkwin_core::ffmpeg::run {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr log::Logger logger{"aiselkwin_core::ffmpeg::run"};
+constexpr std::chrono::hours old_enough(24);
+// "holiday.part-2024-1.mp4" is a film of the user's, and no program that he starts gets so low a number.
+constexpr pid_t lowest_process = 3000;
+
+// The process in "film.part-4120-0.mp4" or ".film.work-4120-0".
+std::optional<pid_t> process_in(std::string_view name, std::string_view marker) {
+    auto const at = name.rfind(marker);
+    if (at == std::string_view::npos) return std::nullopt;
+    auto const parts = text::split_once(name.substr(at + marker.size()), "-");
+    if (!parts || !numbers::parse<std::uint32_t>(parts->second.substr(0, parts->second.find('.'))))
+        return std::nullopt;
+    return numbers::parse<pid_t>(parts->first);
+}
+
+bool is_running(pid_t process) {
+    return kill(process, 0) == 0 || errno != ESRCH;
+}
+
+} // namespace
+
+void remove_leftovers(fs::path const& folder) {
+    std::error_code error;
+    auto const now = fs::file_time_type::clock::now();
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        std::error_code unreadable;
+        auto const kind = entry->symlink_status(unreadable).type();
+        auto const name = entry->path().filename().native();
+        std::optional<pid_t> process;
+        if (kind == fs::file_type::regular) process = process_in(name, ".part-");
+        if (kind == fs::file_type::directory && name.starts_with('.')) process = process_in(name, ".work-");
+        if (!process || *process < lowest_process || is_running(*process)) continue;
+        auto const changed = entry->last_write_time(unreadable);
+        if (unreadable || now - changed < old_enough) continue;
+        logger.info("{} was left by a run that did not end: removed", path_parts::display(entry->path()));
+        remove_temp_path({kind == fs::file_type::regular ? TempOutput::Kind::File : TempOutput::Kind::Folder,
+                          entry->path()});
+    }
+}
+
+} // namespace aiselkwin_core::ffmpeg::run

@@ -1,0 +1,62 @@
+#include "app/ui/look/toast.h"
+#include "core/i18n.h"
+#include "screen.h"
+
+#include <gtest/gtest.h>
+
+using namespace AiSelkwin;
+using ui::test::Screen;
+using ui::toast::FailedKeyWrite;
+
+namespace {
+
+struct Notice {
+    ui::toast::Toast toast{};
+    gui::Instant now{};
+    Screen screen{[this](gui::Ui& ui) {
+        now = ui.context().now();
+        toast.draw(ui);
+    }};
+    bool shows(std::string_view text) {
+        screen.frame();
+        return screen.context.last().shows(text);
+    }
+};
+
+} // namespace
+
+TEST(Toast, GoesAwayByItself) {
+    Notice notice;
+    notice.toast.set("File created", notice.now);
+    EXPECT_TRUE(notice.shows("File created"));
+    EXPECT_TRUE(notice.screen.after(3.9).next) << "nothing would take it away from an idle window";
+    EXPECT_TRUE(notice.shows("File created"));
+    notice.screen.after(0.2);
+    EXPECT_FALSE(notice.shows("File created"));
+}
+
+TEST(Toast, OneNoticeStandsForAllKeysThatWereNotStored) {
+    namespace i18n = aiselkwin_core::i18n;
+    Notice notice;
+    auto const write = [] { return std::make_shared<std::atomic<std::uint64_t>>(1); };
+    auto const first = write(), second = write(), third = write();
+    auto const shows_it = [&] { return notice.shows(i18n::tr("Settings.KeyNotSaved")); };
+
+    notice.toast.show_key_not_saved({{first, 1}}, notice.now);
+    notice.toast.show_key_not_saved({{second, 1}}, notice.now);
+    ++*first;
+    notice.toast.drop_superseded();
+    EXPECT_TRUE(shows_it());
+    ++*second;
+    notice.toast.drop_superseded();
+    EXPECT_FALSE(shows_it());
+
+    notice.toast.show_key_not_saved({{first, 2}}, notice.now);
+    notice.toast.set("File created", notice.now); // it tells of no key
+    notice.toast.drop_superseded();
+    EXPECT_TRUE(notice.shows("File created"));
+    notice.toast.show_key_not_saved({{third, 1}}, notice.now);
+    ++*third;
+    notice.toast.drop_superseded();
+    EXPECT_FALSE(shows_it());
+}
