@@ -73,7 +73,10 @@ TEST(Transcription, PlacesWhatTheFirstEngineHears) {
                                          .language = "fr",
                                          .extractor = std::make_unique<ScriptedSound>(sound),
                                          .engines = std::move(engines)});
-        return work ? ended(*work).text : work.error();
+        if (!work) return work.error();
+        auto const* const result =
+            work->wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(60));
+        return result ? result->text : "still running";
     };
     EXPECT_TRUE(transcribe({.available = false}).starts_with("no transcription engine is available here"));
     EXPECT_EQ(transcribe({.sound = false}), "the audio could not be extracted: no sound");
