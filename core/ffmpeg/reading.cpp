@@ -2,6 +2,7 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/media/extensions.h"
 
 #include <algorithm>
 #include <array>
@@ -72,6 +73,17 @@ Stretch stretch(gate::PreparedCommand const& command) {
              .length) // ffmpeg looks at "-to" only without "-t", and counts it from where the input was opened
         if (auto const to = time_of(options, "-to")) result.length = *to - skipped;
     return result;
+}
+
+std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video) {
+    auto const read = stretch(command);
+    auto const length = video ? read.within(*video) : read.length;
+    if (media::extensions::kind_of_extension(command.output) != media::MediaKind::Image) return length;
+    for (auto const& option : gate::pair_output_options(command.output_options))
+        if (option.value && (option.name.starts_with("-frames") || option.name == "-vframes"))
+            if (auto const pictures = numbers::parse<std::uint32_t>(*option.value)) // at 25 a second
+                return std::min(length.value_or(Duration::longest()), milliseconds(*pictures * 40ULL));
+    return length;
 }
 
 bool is_video_codec_option(std::string_view option) {

@@ -33,6 +33,8 @@ struct Stretch {
 };
 // What "-ss", "-t" and "-to" of a command leave of the loaded video, whoever asked for the seek.
 Stretch stretch(gate::PreparedCommand const& command);
+// Of a video that long, or of one whose length nobody knows. Changes of speed are not looked into.
+std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video);
 
 // "-c", "-vcodec", "-c:v:0" and their like: the value after it names the video encoder.
 bool is_video_codec_option(std::string_view option);

@@ -93,15 +93,16 @@ bool can_be_written(Entry const& entry) {
 }
 
 // Another copy of the program may be about to change the journal, too: neither may lose the other's entry.
-std::expected<platform::FileLock, IoError> lock_out_others(fs::path const& journal) {
+// None where the disk knows no locks.
+std::expected<std::optional<platform::FileLock>, IoError> lock_out_others(fs::path const& journal) {
     auto const deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    std::error_code error; // if the folder cannot be made, the lock cannot either
+    std::error_code error; // a folder that cannot be made fails the writing
     fs::create_directories(path_parts::parent(journal).value_or(""), error);
     for (;;) {
         auto lock = platform::FileLock::take(fs::path(journal) += ".lock");
         if (lock) return *std::move(lock);
-        if (lock.error().code != EAGAIN || std::chrono::steady_clock::now() > deadline)
-            return std::unexpected(lock.error());
+        if (lock.error().code != EAGAIN) return std::nullopt;
+        if (std::chrono::steady_clock::now() > deadline) return std::unexpected(lock.error());
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
 }

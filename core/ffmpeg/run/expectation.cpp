@@ -30,8 +30,7 @@ PreparedJob progress_context(gate::PreparedCommand command, std::filesystem::pat
     PreparedJob job{
         .ffmpeg = std::move(ffmpeg), .output = command.output, .replace_confirmed = replace_confirmed};
     job.is_sequence = command.output_kind != gate::OutputKind::Single;
-    auto const stretch = reading::stretch(command);
-    job.expected_length = source ? stretch.within(*source) : stretch.length;
+    job.expected_length = reading::output_length(command, source);
     job.command = std::move(command);
     return job;
 }

@@ -95,19 +95,19 @@ std::expected<fs::path, IoError> partial_output(fs::path const& output) {
     return std::unexpected(IoError{EEXIST, "no free partial name beside the output"});
 }
 
-fs::path work_folder_name(fs::path const& output, int attempt) {
-    std::string stem = path_parts::stem(output).value_or("");
+fs::path work_folder_name(fs::path const& file, int attempt, std::string_view purpose) {
+    std::string stem = path_parts::stem(file).value_or("");
     std::erase_if(stem, [](char c) {
         return !text::is_ascii_letter(c) && !text::is_ascii_digit(c) && !std::string_view("-._").contains(c);
     });
     if (stem.empty()) stem = "output";
-    auto const marker = fmt::format(".work-{}-{}", getpid(), attempt);
-    return path_parts::with_file_name(output, "." + shortened(stem, marker.size() + 1) + marker);
+    auto const marker = fmt::format(".{}-{}-{}", purpose, getpid(), attempt);
+    return path_parts::with_file_name(file, "." + shortened(stem, marker.size() + 1) + marker);
 }
 
-std::expected<fs::path, IoError> make_work_folder(fs::path const& output) {
+std::expected<fs::path, IoError> make_work_folder(fs::path const& file, std::string_view purpose) {
     for (int attempt = 0; attempt < attempts; ++attempt) {
-        auto candidate = work_folder_name(output, attempt);
+        auto candidate = work_folder_name(file, attempt, purpose);
         std::error_code error;
         if (fs::create_directory(candidate, error)) return candidate;
         if (error && error != std::errc::file_exists) return std::unexpected(io_error(error));

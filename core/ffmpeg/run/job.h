@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -66,9 +67,12 @@ std::filesystem::path partial_name(std::filesystem::path const& output, int atte
 [[nodiscard]] std::expected<std::filesystem::path, IoError>
 partial_output(std::filesystem::path const& output);
 
-std::filesystem::path work_folder_name(std::filesystem::path const& output, int attempt);
+// A hidden folder beside the file: ".film.work-<process>-<attempt>". Its name needs no escapes anywhere.
+std::filesystem::path work_folder_name(std::filesystem::path const& file, int attempt,
+                                       std::string_view purpose = "work");
+// EEXIST when there is no free name.
 [[nodiscard]] std::expected<std::filesystem::path, IoError>
-make_work_folder(std::filesystem::path const& output);
+make_work_folder(std::filesystem::path const& file, std::string_view purpose = "work");
 
 // All arguments of a job that writes to `target`.
 std::vector<std::string> base_args(JobCommand const& command, std::filesystem::path const& target);

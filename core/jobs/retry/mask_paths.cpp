@@ -68,8 +68,10 @@ bool is_start(View characters, std::size_t position) {
 // The message stands there and ends as a message does.
 bool message_at(View characters, std::size_t position, std::size_t end, std::string_view message) {
     auto const rest = characters.substr(position, end - position);
-    if (!rest.starts_with(decoded(message))) return false;
-    auto const after = rest.substr(message.size()); // all messages are ASCII
+    auto const same = [](char a, char32_t b) { return static_cast<char32_t>(a) == b; }; // they are ASCII
+    if (rest.size() < message.size() || !std::equal(message.begin(), message.end(), rest.begin(), same))
+        return false;
+    auto const after = rest.substr(message.size());
     return after.empty() ||
            (View(U"!),.:;]").contains(after[0]) && (after.size() == 1 || text::is_space(after[1])));
 }

@@ -1,15 +1,14 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
-#include "core/base/text.h"
+#include "core/ffmpeg/run/job.h"
 #include "core/i18n.h"
 #include "core/jobs/workers.h"
 
 #include <algorithm>
-#include <fmt/format.h>
+#include <cerrno>
 #include <string_view>
 #include <system_error>
-#include <unistd.h>
 #include <utility>
 
 namespace aiselkwin_core::jobs {
@@ -20,31 +19,20 @@ namespace fs = std::filesystem;
 
 constexpr log::Logger logger{"aiselkwin_core::jobs::workers"};
 constexpr WorkKind kind{.name = "transcribe", .awaited = true};
-constexpr int attempts = 1000;
 
 std::string shown(std::string_view key) {
     return std::string(i18n::tr(key));
 }
 
-// A hidden folder beside the video, for the sound and whatever the engine writes. It goes with everything in
-// it, however the work ends.
+// For the sound and whatever the engine writes. It goes with everything in it, however the work ends.
 class WorkFolder {
 public:
-    static std::expected<WorkFolder, std::string> make(fs::path const& video) {
-        auto const name = fmt::format(".{}.transcribe-{}-", plain_stem(video), getpid());
-        for (int attempt = 0; attempt < attempts; ++attempt) {
-            auto path = path_parts::with_file_name(video, name + std::to_string(attempt));
-            std::error_code error;
-            if (fs::create_directory(path, error)) return WorkFolder(std::move(path));
-            if (error && error != std::errc::file_exists) return std::unexpected(error.message());
-        }
-        return std::unexpected(shown("Action.NoFreeWorkFolder"));
-    }
-    WorkFolder(WorkFolder&& other) noexcept : path_(std::exchange(other.path_, {})) {}
-    WorkFolder& operator=(WorkFolder&&) = delete;
+    explicit WorkFolder(fs::path path) : path_(std::move(path)) {}
+    WorkFolder(WorkFolder const&) = delete;
+    WorkFolder& operator=(WorkFolder const&) = delete;
     ~WorkFolder() {
         std::error_code error;
-        if (!path_.empty()) fs::remove_all(path_, error);
+        fs::remove_all(path_, error);
         if (error)
             logger.warn("the transcription work folder {} could not be removed: {}",
                         path_parts::display(path_), error.message());
@@ -52,16 +40,6 @@ public:
     [[nodiscard]] fs::path sound() const { return path_ / "audio.wav"; }
 
 private:
-    explicit WorkFolder(fs::path path) : path_(std::move(path)) {}
-    // Speech engines are handed names made of these letters only: none needs an escape in a filter.
-    static std::string plain_stem(fs::path const& video) {
-        auto stem = path_parts::stem(video).value_or("");
-        std::erase_if(stem, [](char c) {
-            return !text::is_ascii_letter(c) && !text::is_ascii_digit(c) &&
-                   !std::string_view("-._").contains(c);
-        });
-        return stem.empty() ? "media" : stem;
-    }
     fs::path path_;
 };
 
@@ -82,20 +60,25 @@ std::expected<fs::path, std::string> transcribe(TranscriptionRequest const& requ
         };
     };
     if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelledNothingRun"));
-    auto const folder = WorkFolder::make(request.video);
-    if (!folder) return std::unexpected(i18n::tr_args("Action.TranscriptionNotPrepared", {folder.error()}));
+    auto made_folder = ffmpeg::run::make_work_folder(request.video, "transcribe");
+    if (!made_folder) {
+        auto const& error = made_folder.error();
+        auto const reason = error.code == EEXIST ? shown("Action.NoFreeWorkFolder") : error.text;
+        return std::unexpected(i18n::tr_args("Action.TranscriptionNotPrepared", {reason}));
+    }
+    WorkFolder const folder(*std::move(made_folder));
 
     auto const extracting = tell(TranscriptionPhase::Extracting);
     extracting(0);
-    auto const extracted = request.extractor->extract_wav(request.video, folder->sound(),
-                                                          request.video_length, extracting, cancel);
+    auto const extracted = request.extractor->extract_wav(request.video, folder.sound(), request.video_length,
+                                                          extracting, cancel);
     if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelled"));
     if (!extracted) return std::unexpected(i18n::tr_args("Action.AudioNotExtracted", {extracted.error()}));
 
     auto const recognising = tell(TranscriptionPhase::Recognising);
     recognising(0);
     auto const made = request.engines.front()->transcribe(
-        {folder->sound(), request.model, request.language, request.video_length}, recognising, cancel);
+        {folder.sound(), request.model, request.language, request.video_length}, recognising, cancel);
     if (!made) return std::unexpected(shown_text(made.error()));
     if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelled"));
     auto placed = whisper::output_name(*made, request.video, request.language);

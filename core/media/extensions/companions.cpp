@@ -67,4 +67,15 @@ std::expected<FolderScan, files::FolderError> folder_media(fs::path const& video
     return split(path_parts::display(video.filename()), names, {});
 }
 
+Inclusion include_pending(FolderScan& scan, fs::path const& video, fs::path const& file) {
+    auto const folder = path_parts::parent(video), other = path_parts::parent(file);
+    if (folder.has_value() != other.has_value() || (folder && !path_parts::same(*folder, *other)))
+        return Inclusion::Refused;
+    auto const name = path_parts::display(path_parts::file_name(file).value_or(""));
+    if (std::ranges::find(scan.included, name) != scan.included.end()) return Inclusion::AlreadyIncluded;
+    if (std::erase(scan.pending, name) == 0) return Inclusion::Refused;
+    scan.included.push_back(name);
+    return Inclusion::Included;
+}
+
 } // namespace aiselkwin_core::media::extensions

@@ -31,4 +31,9 @@ FolderScan classify(std::string_view video, std::span<std::string const> names);
 // Reads the video's folder again and splits it by the video's own name alone, as the file browser lists it.
 [[nodiscard]] std::expected<FolderScan, files::FolderError> folder_media(std::filesystem::path const& video);
 
+// Makes a pending file one of the video's companions, so that the model is told of it as such.
+enum class Inclusion { Included, AlreadyIncluded, Refused };
+Inclusion include_pending(FolderScan& scan, std::filesystem::path const& video,
+                          std::filesystem::path const& file);
+
 } // namespace aiselkwin_core::media::extensions

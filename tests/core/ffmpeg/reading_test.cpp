@@ -58,6 +58,9 @@ TEST(Reading, TellsWhichStretchACommandReads) {
                   c.of_a_minute);
         EXPECT_EQ(run::progress_context(command, "ffmpeg", {}, false).expected_length, c.stretch.length);
     }
+    gate::PreparedCommand const still{.output_options = {"-ss", "5", "-frames:v", "1"},
+                                      .output = "still.png"};
+    EXPECT_EQ(output_length(still, seconds(7200)), milliseconds(40));
 }
 
 TEST(Reading, FindsTheVideoEncoder) {

@@ -2,6 +2,8 @@
 
 #include "core/jobs/checks.h"
 
+#include <cmath>
+
 namespace aiselkwin_core::jobs {
 namespace {
 

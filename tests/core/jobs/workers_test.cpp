@@ -2,6 +2,8 @@
 
 #include "core/ffmpeg/detect.h"
 #include "core/jobs/workers.h"
+#include "tests/support/one_key.h"
+#include "tests/support/provider_server.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -101,6 +103,29 @@ TEST(WorkThread, ThatDiesIsAnAnswerToo) {
     });
     EXPECT_EQ(ended(moved).text, "created: a.srt");
     EXPECT_EQ(fraction_of(moved.progress()), 0.5);
+}
+
+TEST(Translation, IsAWorkLikeTheOthers) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const input = folder.file("film.en.srt", "1\n00:00:00,000 --> 00:00:01,000\nGood evening\n");
+    aiselkwin_tests::ProviderServer server;
+    server.answer({.text = {"1|Bonsoir\n"}});
+    auto const start = [&] {
+        return start_translation({.subtitles = {.input = input, .target_language = "fr"},
+                                  .provider = {.entry = providers::catalog::entry_by_id("openai"),
+                                               .model = "model-1",
+                                               .server_address = server.provider("openai").base_url,
+                                               .keys = aiselkwin_tests::one_key("key-1")}});
+    };
+    auto work = start();
+    auto const result = ended(work);
+    EXPECT_EQ(result.text, "created: film.fr.srt (1 cues)");
+    EXPECT_EQ(result.output, folder.path() / "film.fr.srt");
+    EXPECT_EQ(fraction_of(work.progress()), 1);
+
+    auto cancelled = start();
+    cancelled.cancel();
+    EXPECT_EQ(ended(cancelled).text, "the translation was cancelled: nothing was written");
 }
 
 } // namespace

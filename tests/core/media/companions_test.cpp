@@ -32,5 +32,15 @@ TEST(Companions, AreFoundByTheVideosName) {
     EXPECT_FALSE(folder_media(folder.path() / "none/Movie.mp4"));
 }
 
+TEST(Companions, AreIncludedOnce) {
+    FolderScan scan{.included = {"film.srt"}, .pending = {"notes.srt", "song.mp3"}};
+    EXPECT_EQ(include_pending(scan, "/v/film.mp4", "/v/notes.srt"), Inclusion::Included);
+    EXPECT_EQ(include_pending(scan, "/v/film.mp4", "/v/./notes.srt"), Inclusion::AlreadyIncluded);
+    EXPECT_EQ(include_pending(scan, "/v/film.mp4", "/other/song.mp3"), Inclusion::Refused);
+    EXPECT_EQ(include_pending(scan, "/v/film.mp4", "/v/unknown.mp3"), Inclusion::Refused);
+    EXPECT_EQ(scan.included, (std::vector<std::string>{"film.srt", "notes.srt"}));
+    EXPECT_EQ(scan.pending, std::vector<std::string>{"song.mp3"});
+}
+
 } // namespace
 } // namespace aiselkwin_core::media::extensions

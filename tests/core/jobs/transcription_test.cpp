@@ -1,0 +1,91 @@
+#include "core/jobs/workers.h"
+
+#include "tests/support/temporary_folder.h"
+
+#include <chrono>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <unistd.h>
+
+namespace aiselkwin_core::jobs {
+namespace {
+
+namespace fs = std::filesystem;
+
+// An engine, and an extractor, that do as the test says.
+struct Script {
+    bool available = true;
+    std::expected<std::string, whisper::TranscriptionError> subtitles =
+        "1\n00:00:00,000 --> 00:00:01,000\nHi\n";
+    bool sound = true;
+    std::function<void()> while_recognising = [] {};
+};
+class ScriptedEngine : public whisper::Transcriber {
+public:
+    explicit ScriptedEngine(Script script) : script_(std::move(script)) {}
+    std::string_view name() const override { return "scripted"; }
+    bool is_available() const override { return script_.available; }
+    std::expected<fs::path, whisper::TranscriptionError>
+    transcribe(whisper::TranscriptionRequest const& request, whisper::TranscriptionProgress const& progress,
+               CancelToken const&) const override {
+        EXPECT_EQ(aiselkwin_tests::read_file(request.media), "sound");
+        progress(0.5);
+        script_.while_recognising();
+        if (!script_.subtitles) return std::unexpected(script_.subtitles.error());
+        auto const file = request.media.parent_path() / "made.srt";
+        std::ofstream(file) << *script_.subtitles;
+        return file;
+    }
+
+private:
+    Script script_;
+};
+class ScriptedSound : public ffmpeg::run::SoundExtractor {
+public:
+    explicit ScriptedSound(bool works) : works_(works) {}
+    std::expected<void, std::string> extract_wav(fs::path const&, fs::path const& output,
+                                                 std::optional<Duration>,
+                                                 std::function<void(std::optional<double>)> const&,
+                                                 CancelToken const&) const override {
+        if (!works_) return std::unexpected("no sound");
+        std::ofstream(output) << "sound";
+        return {};
+    }
+
+private:
+    bool works_;
+};
+
+TEST(Transcription, PlacesWhatTheFirstEngineHears) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const film = folder.file("Été 2024 (final).mp4");
+    folder.file(".t2024final.transcribe-" + std::to_string(getpid()) + "-0/left over");
+    auto const files = [&] {
+        return std::distance(fs::directory_iterator(folder.path()), fs::directory_iterator());
+    };
+    auto const transcribe = [&](Script script) -> std::string {
+        std::vector<std::unique_ptr<whisper::Transcriber const>> engines;
+        engines.push_back(std::make_unique<ScriptedEngine>(Script{.available = false}));
+        bool const sound = script.sound;
+        engines.push_back(std::make_unique<ScriptedEngine>(std::move(script)));
+        auto work = start_transcription({.video = film,
+                                         .language = "fr",
+                                         .extractor = std::make_unique<ScriptedSound>(sound),
+                                         .engines = std::move(engines)});
+        if (!work) return work.error();
+        auto const* const result =
+            work->wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(60));
+        return result ? result->text : "still running";
+    };
+    EXPECT_TRUE(transcribe({.available = false}).starts_with("no transcription engine is available here"));
+    EXPECT_EQ(transcribe({.sound = false}), "the audio could not be extracted: no sound");
+    EXPECT_EQ(transcribe({.subtitles = std::unexpected(whisper::NoSubtitles())}),
+              "the transcription wrote no subtitles");
+    EXPECT_EQ(files(), 2);
+    EXPECT_EQ(transcribe({}), "created: Été 2024 (final).fr.srt");
+    EXPECT_EQ(files(), 3) << "the work folder is gone";
+}
+
+} // namespace
+} // namespace aiselkwin_core::jobs
