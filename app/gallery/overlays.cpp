@@ -4,6 +4,7 @@
 #include "parts.h"
 
 #include <fmt/format.h>
+#include <utility>
 
 namespace AiSelkwin::gallery {
 

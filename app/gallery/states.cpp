@@ -4,6 +4,7 @@
 #include "parts.h"
 
 #include <array>
+#include <cmath>
 
 namespace AiSelkwin::gallery {
 
