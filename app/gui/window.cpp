@@ -109,7 +109,7 @@ struct Window::Parts : QWindow {
     std::function<void(Ui&)> draw;
     FrameCost cost;
     std::uint64_t frames = 0;
-    aiselkwin_core::WakeSource wake;
+    aiselkwin_core::WakeSource wake, closer;
 
 private:
     Editor editor_{*this};
@@ -131,6 +131,10 @@ Window::Parts::Parts(Context& owner, WindowOptions given, std::function<void(Ui&
       wake([this] {
           QMetaObject::invokeMethod(
               this, [this] { request(); }, Qt::QueuedConnection);
+      }),
+      closer([this] {
+          QMetaObject::invokeMethod(
+              this, [this] { close(); }, Qt::QueuedConnection);
       }),
       accessibility_(*this, context, [this] { request(); }) {
     context.state().wake = wake.wake();
@@ -365,6 +369,9 @@ void Window::close() {
 }
 aiselkwin_core::Wake Window::wake() const {
     return parts_->wake.wake();
+}
+aiselkwin_core::Wake Window::closer() const {
+    return parts_->closer.wake();
 }
 FrameCost Window::cost() const {
     return parts_->cost;

@@ -2,6 +2,7 @@
 
 #include "app/gui/application.h"
 #include "app/gui/window.h"
+#include "app/platform/ending.h"
 #include "app/shell/app.h"
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
@@ -105,13 +106,18 @@ ExitCode run_window(command_line::RunWindow const& wanted, ProgramStart const& s
         if (guard->error) logger.warn("second copies will not be heard ({})", guard->error->text);
         requests = std::move(guard->commands);
     }
-    App app(std::move(bundle), wanted, context, std::move(requests), start.at);
-    shown_app = &app;
+    std::optional<App> app(std::in_place, std::move(bundle), wanted, context, std::move(requests), start.at);
+    shown_app = &*app;
+    platform::ending::on_signal(window.closer());
+    platform::ending::LostDisplay const lost_display([&app] {
+        app->on_exit();
+        app.reset(); // which waits for the settings to be written
+    });
     if (auto const shown = window.show(); !shown) return no_window(gui::to_text(shown.error()));
     logger.info("window: GPU {}", description_of(window.graphics_card()));
     application.run();
-    app.on_exit();
-    return app.script_outcome() ? exit_code_of(*app.script_outcome()) : ExitCode::Success;
+    app->on_exit();
+    return app->script_outcome() ? exit_code_of(*app->script_outcome()) : ExitCode::Success;
 }
 
 } // namespace AiSelkwin::shell

@@ -32,6 +32,13 @@ float distance_to(gui::Rect const& screen, gui::Point point) {
     return x * x + y * y;
 }
 
+// By its title bar, of which enough must be on the screen to be found and held.
+bool can_be_moved(gui::Rect const& window, gui::Rect const& screen) {
+    constexpr float title_height = 30, enough = 200;
+    auto const seen = screen.intersected({window.left, window.top, window.right, window.top + title_height});
+    return seen.width() >= std::min(enough, window.width()) && seen.height() >= title_height / 2;
+}
+
 } // namespace
 
 std::optional<gui::Size> size_that_fits(gui::Size window, gui::Size screen) {
@@ -51,7 +58,7 @@ std::optional<gui::Point> way_back(gui::Rect const& window, std::vector<gui::Rec
     gui::Rect const* nearest = nullptr;
     for (auto const& screen : screens) {
         if (!counts(screen)) continue;
-        if (screen.meets(window)) return std::nullopt;
+        if (can_be_moved(window, screen)) return std::nullopt;
         if (!nearest || distance_to(screen, window.centre()) < distance_to(*nearest, window.centre()))
             nearest = &screen;
     }

@@ -35,8 +35,8 @@ private:
     bool position_checked_ = false;
 };
 
-// The corner that brings a window back that lies on no screen: the middle of the nearest one. None: it can be
-// seen.
+// The corner that brings a window back whose title bar is out of reach: the middle of the nearest screen. None:
+// it can be moved by hand.
 std::optional<gui::Point> way_back(gui::Rect const& window, std::vector<gui::Rect> const& screens);
 // The size that fits on the screen; none when the window fits already.
 std::optional<gui::Size> size_that_fits(gui::Size window, gui::Size screen);

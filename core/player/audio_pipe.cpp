@@ -2,6 +2,7 @@
 
 #include "core/base/json.h"
 #include "core/base/numbers.h"
+#include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/player/pipe_run.h"
 
@@ -24,10 +25,9 @@ std::vector<std::string> build_command(AudioPipeRequest const& request, bool sta
         arguments.insert(arguments.end(), std::begin(more), std::end(more));
     };
     using Texts = std::initializer_list<std::string>;
-    if (!request.start.is_zero()) append(Texts{"-ss", pipe_run::seconds_text(request.start)});
+    append(ffmpeg::confined_input(request.source, pipe_run::seek_option(request.start)));
     // Without a known beginning, ffmpeg itself fills what is missing before the first sample.
-    append(Texts{"-i", request.source.native(), "-vn", "-sn", "-map",
-                 fmt::format("0:a:{}?", request.audio_stream), "-af",
+    append(Texts{"-vn", "-sn", "-map", fmt::format("0:a:{}?", request.audio_stream), "-af",
                  starts_late ? "aresample=async=1" : "aresample=async=1:first_pts=0", "-ac", "2", "-ar",
                  std::to_string(sound_rate), "-f", "f32le", "pipe:1"});
     if (ffmpeg::run::wants_usable_map(request.source)) append(ffmpeg::run::null_copy_output({}));
@@ -180,11 +180,19 @@ std::optional<double> start_time(Json const* holder, std::optional<double> fallb
 std::optional<std::uint64_t> probe_audio(std::filesystem::path const& ffmpeg,
                                          std::filesystem::path const& source, std::uint32_t audio_stream,
                                          std::uint32_t rate, CancelToken const& cancel) {
-    auto const run = process::run_captured(
-        {.program = ffprobe_beside(ffmpeg),
-         .arguments = {"-v", "error", "-select_streams", fmt::format("a:{}", audio_stream), "-show_entries",
-                       "format=start_time:stream=start_time", "-print_format", "json", source.native()}},
-        std::chrono::seconds(5), cancel);
+    std::vector<std::string> arguments{"-v",
+                                       "error",
+                                       "-select_streams",
+                                       fmt::format("a:{}", audio_stream),
+                                       "-show_entries",
+                                       "format=start_time:stream=start_time",
+                                       "-print_format",
+                                       "json"};
+    auto const input = ffmpeg::confined_input(source);
+    arguments.insert(arguments.end(), input.begin(), input.end());
+    auto const run =
+        process::run_captured({.program = ffprobe_beside(ffmpeg), .arguments = std::move(arguments)},
+                              std::chrono::seconds(5), cancel);
     if (!run || !run->success) return std::nullopt;
     auto const answer = json::parse(run->stdout_text);
     if (!answer) return std::nullopt;

@@ -2,6 +2,7 @@
 
 #include "core/base/log.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace aiselkwin_core::player {
@@ -13,6 +14,7 @@ constexpr log::Logger logger{"aiselkwin_core::player::controller"};
 constexpr std::size_t most_queued = 4;
 constexpr std::chrono::milliseconds silence_before_own_time(100);
 constexpr std::chrono::seconds longest_standstill(2);
+constexpr std::chrono::seconds longest_way(3);
 
 Duration between(PlayerController::Instant from, PlayerController::Instant to) {
     auto const passed = std::chrono::nanoseconds(to - from).count();
@@ -28,9 +30,10 @@ Duration time_of_samples(std::uint64_t frames) {
 
 PlayerController::PlayerController(PlayerMedia media, std::optional<SoundLink> sound,
                                    std::uint64_t generation_floor)
-    : media_(std::move(media)), sound_(std::move(sound)), generation_(generation_floor),
-      last_picture_(media_.picture_end) {
-    if (last_picture_) *last_picture_ -= frame_duration();
+    : media_(std::move(media)), sound_(std::move(sound)), generation_(generation_floor) {
+    auto const end = media_.picture_end.value_or(media_.duration);
+    auto const count = video_frame::count_until(end, media_.frame_rate);
+    if (count > 0) last_picture_ = count - 1;
     begin_generation();
     tell_sound();
 }
@@ -40,15 +43,19 @@ PlayerController::~PlayerController() {
 }
 
 PictureOrder PlayerController::start() {
-    picture_over_ = picture_rewound_ = false;
-    restart_audio();
-    if (!media_.has_picture) return StopPictures{};
-    return StartPictures{.from = position(), .generation = generation_};
+    auto const order = start_pictures(video_frame::first_from(position(), media_.frame_rate));
+    begin_sound();
+    start_sound();
+    return order;
 }
 
 PictureOrder PlayerController::play() {
     standstill_since_.reset();
     if (nothing_left()) return go_to({}, true);
+    if (!audio_ && !next_target_) {
+        begin_sound();
+        start_sound();
+    }
     if (auto* const seeking = std::get_if<Seeking>(&state_))
         seeking->resume = true;
     else
@@ -68,14 +75,21 @@ void PlayerController::pause() {
 }
 
 PictureOrder PlayerController::seek(Duration target) {
-    return go_to(target, wants_to_play());
+    if (!is<Seeking>() || is_end(target)) return go_to(target, wants_to_play());
+    next_target_ = milliseconds(target.milliseconds());
+    return KeepPictures{};
+}
+
+PictureOrder PlayerController::go_on() {
+    if (!next_target_ || !arrived_) return KeepPictures{};
+    return go_to(*next_target_, wants_to_play());
 }
 
 PictureOrder PlayerController::restart() {
     if (is<Ended>()) return KeepPictures{};
-    if (!is<Ready>()) return seek(position());
-    begin_generation();
-    return start();
+    begin_generation(); // no picture of before serves any more
+    reel_.begin(generation_);
+    return is<Ready>() ? start() : go_to(position(), wants_to_play());
 }
 
 PictureOrder PlayerController::choose_audio(std::uint32_t audio_stream) {
@@ -94,76 +108,133 @@ PictureOrder PlayerController::attach_sound(SoundLink link) {
     return KeepPictures{};
 }
 
-// The end counts in whole milliseconds, as the target does: a seek to it always lands there.
+// The end counts in whole milliseconds, as a seek's target does: a seek to it always lands there.
+bool PlayerController::is_end(Duration target) const {
+    return !media_.duration.is_zero() && !target.is_zero() &&
+           target.milliseconds() >= media_.duration.milliseconds();
+}
+
 PictureOrder PlayerController::go_to(Duration target, bool resume) {
-    auto const& duration = media_.duration;
-    bool const to_end =
-        !duration.is_zero() && !target.is_zero() && target.milliseconds() >= duration.milliseconds();
-    freeze();
-    base_ = to_end ? duration : milliseconds(target.milliseconds());
-    begin_generation();
-    picture_over_ = picture_rewound_ = false;
+    next_target_.reset();
+    arrived_ = false;
     restart_point_.reset();
     last_tick_.reset();
-    if (to_end) {
-        state_ = Ended{};
-        audio_.reset();
-        tell_sound();
+    looked_back_ = {};
+    freeze();
+    if (is_end(target)) return go_to_end();
+    base_ = milliseconds(target.milliseconds());
+    begin_generation();
+    if (!media_.has_picture) {
+        state_ = Seeking{.resume = resume};
+        leave_seek();
+        begin_sound();
+        if (resume) start_sound();
         return StopPictures{};
     }
-    state_ = Seeking{.resume = resume};
-    if (!media_.has_picture) leave_seek();
-    restart_audio();
-    if (!media_.has_picture) return StopPictures{};
     // Past the last picture the sound goes on alone, and that picture stays on screen.
-    picture_over_ = picture_rewound_ =
-        last_picture_ && *last_picture_ < base_ && !duration.is_zero() && follows_samples_;
-    return StartPictures{.from = picture_rewound_ ? milliseconds(last_picture_->milliseconds()) : base_,
+    sought_ = video_frame::first_from(base_, media_.frame_rate);
+    if (last_picture_) sought_ = std::min(sought_, *last_picture_);
+    if (!resume && turn_to(sought_)) {
+        begin_sound();
+        return KeepPictures{};
+    }
+    state_ = Seeking{.resume = resume};
+    // Who went back a little will do so again: the pictures before this one are then there.
+    auto first = sought_;
+    if (!resume && reel_.shows_current())
+        if (auto const shown = number_of(*reel_.shown()); sought_ < shown && shown - sought_ <= reel_.kept())
+            first -= std::min<std::uint64_t>(first, reel_.kept() - 1);
+    auto const order = start_pictures(first);
+    begin_sound();
+    if (resume) start_sound();
+    return order;
+}
+
+PictureOrder PlayerController::go_to_end() {
+    bool const there = is<Ended>() || (picture_over_ && reel_.shows_current() && reel_.waiting() == 0);
+    end_playback();
+    audio_.reset();
+    tell_sound();
+    if (there) return KeepPictures{};
+    return media_.has_picture ? start_pictures(last_picture_.value_or(0)) : PictureOrder(StopPictures{});
+}
+
+// Shows a picture that is still there, or waits for one that the running feed is about to deliver.
+bool PlayerController::turn_to(std::uint64_t picture) {
+    constexpr std::uint64_t soon = 25; // a new decoder would need longer than for so many
+    if (!reel_.shows_current() || !last_pushed_) return false;
+    if (picture < number_of(*reel_.first()) || picture > *last_pushed_ + (picture_over_ ? 0 : soon))
+        return false;
+    while (number_of(*reel_.shown()) > picture && reel_.show_previous())
+        turned_ = true;
+    while (number_of(*reel_.shown()) < picture && reel_.show_next())
+        turned_ = true;
+    if (picture > *last_pushed_)
+        state_ = Seeking{};
+    else
+        state_ = Paused{};
+    return true;
+}
+
+PictureOrder PlayerController::start_pictures(std::uint64_t first) {
+    if (!media_.has_picture) return StopPictures{};
+    begin_generation();
+    feed_generation_ = generation_;
+    reel_.begin(generation_);
+    feed_start_ = first;
+    last_pushed_.reset();
+    picture_over_ = false;
+    return StartPictures{.from = milliseconds(start_of_frame(first).milliseconds()),
                          .generation = generation_};
 }
 
 void PlayerController::begin_generation() {
     ++generation_;
     if (sound_) sound_->clock().wanted_generation = generation_;
-    queue_.clear();
-    last_pushed_.reset();
 }
 
-void PlayerController::restart_audio() {
+void PlayerController::begin_sound() {
     audio_.reset();
     failure_.reset();
     stalled_since_.reset();
     last_sound_ = position();
     follows_samples_ = sound_ && media_.has_sound && !sound_->clock().lost;
-    if (follows_samples_) {
-        auto started = AudioPipe::start({.ffmpeg = media_.ffmpeg,
-                                         .source = media_.source,
-                                         .audio_stream = media_.audio_stream,
-                                         .start = position(),
-                                         .generation = generation_});
-        if (started) {
-            sound_->replace_feed(std::move(started->feed));
-            audio_ = std::move(started->pipe);
-        } else {
-            logger.warn("the sound could not start ({}): the video plays muted", started.error().detail);
-            failure_ = started.error().detail;
-            follows_samples_ = false;
-        }
-    }
     tell_sound();
 }
 
+void PlayerController::start_sound() {
+    if (!follows_samples_) return;
+    auto started = AudioPipe::start({.ffmpeg = media_.ffmpeg,
+                                     .source = media_.source,
+                                     .audio_stream = media_.audio_stream,
+                                     .start = position(),
+                                     .generation = generation_});
+    if (started) {
+        sound_->replace_feed(std::move(started->feed));
+        audio_ = std::move(started->pipe);
+    } else {
+        logger.warn("the sound could not start ({}): the video plays muted", started.error().detail);
+        failure_ = started.error().detail;
+        follows_samples_ = false;
+    }
+}
+
 bool PlayerController::wants_picture() const {
-    if (!media_.has_picture || is<Ended>()) return false;
-    if (is<Playing>() || is<Seeking>()) return queue_.size() < most_queued;
-    return !picture_over_ && queue_.empty() && !shows_current();
+    if (!media_.has_picture || picture_over_ || arrived_) return false;
+    return is<Ended>() || is<Seeking>() || reel_.waiting() < most_queued;
 }
 
 void PlayerController::push_frame(VideoFrame frame) {
-    if (frame.tag != generation_ || !wants_picture()) return;
-    last_pushed_ = frame.pts;
-    queue_.push_back(std::make_shared<VideoFrame const>(std::move(frame)));
-    leave_seek();
+    if (frame.tag != feed_generation_ || !wants_picture()) return;
+    last_pushed_ = number_of(frame);
+    reel_.push(std::make_shared<VideoFrame const>(std::move(frame)));
+    // Which one is the last shows only when the feed is over.
+    if (is<Ended>() || (is<Seeking>() && *last_pushed_ < sought_)) return reel_.pass();
+    if (is<Seeking>() || !reel_.shows_current()) turned_ = reel_.show_next();
+    if (next_target_)
+        arrived_ = true;
+    else
+        leave_seek();
     tell_sound();
 }
 
@@ -176,6 +247,7 @@ bool PlayerController::tick(Instant now) {
     bool const changed = choose_picture();
     bool const sound_ended = followed_samples && !follows_samples_ && audio_ && audio_->over();
     if (sound_ended && !media_.has_picture) finish();
+    watch_seek(now);
     watch_standstill(now, !step.is_zero());
     last_tick_ = running_since_ ? std::optional(now) : std::nullopt;
     if (is<Ended>()) audio_.reset();
@@ -216,22 +288,23 @@ Duration PlayerController::follow_samples(Instant now) {
 }
 
 bool PlayerController::choose_picture() {
-    if (is<Ready>() || is<Paused>()) {
-        if (shows_current() || queue_.empty()) return false;
-        shown_ = std::move(queue_.front());
-        queue_.pop_front();
-        return true;
-    }
-    if (!is<Playing>()) return false;
+    bool changed = std::exchange(turned_, false);
+    if (!is<Playing>()) return changed;
     auto const now = running_position();
     if (!media_.duration.is_zero() && now >= media_.duration) end_playback();
-    bool changed = false;
-    for (; !queue_.empty() && queue_.front()->pts <= now; changed = true) {
-        shown_ = std::move(queue_.front());
-        queue_.pop_front();
-    }
-    if (is<Ended>()) queue_.clear();
+    while (reel_.waiting() > 0 && reel_.next()->pts <= now)
+        changed = reel_.show_next();
     return changed;
+}
+
+// A decoder that finds nothing for so long may never do so.
+void PlayerController::watch_seek(Instant now) {
+    if (!next_target_)
+        waiting_since_.reset();
+    else if (!waiting_since_)
+        waiting_since_ = now;
+    else if (now - *waiting_since_ >= longest_way)
+        arrived_ = true;
 }
 
 // After the last picture only the sound moves the media on. Should it stand still for good, the media ends.
@@ -243,32 +316,40 @@ void PlayerController::watch_standstill(Instant now, bool moved) {
     if (moved || !standstill_since_) standstill_since_ = now;
     if (now - *standstill_since_ >= longest_standstill) {
         logger.warn("the sound stood still past the picture's end: the media ends");
-        queue_.clear();
         end_playback();
     } else if (!follows_samples_ || !audio_) {
         finish();
     }
 }
 
-bool PlayerController::picture_ended() {
-    bool const sound_plays = follows_samples_ && audio_;
-    bool goes_on = false;
-    if (is<Seeking>()) {
-        goes_on = sound_plays && (!audio_->over() || !audio_->delivered_nothing());
-    } else if (is<Playing>()) {
-        if (last_pushed_) last_picture_ = last_pushed_;
-        goes_on = sound_plays;
+PictureOrder PlayerController::picture_ended() {
+    if (next_target_) {
+        arrived_ = true;
+        return KeepPictures{};
     }
-    if (!goes_on) return finish();
+    if (!picture_over_ && (is<Seeking>() || is<Ended>())) {
+        if (reel_.show_passed()) {
+            turned_ = true;
+        } else if (feed_start_ > 0 && looked_back_ < seconds(10)) {
+            looked_back_ = looked_back_.is_zero() ? seconds(1) : seconds(10);
+            auto const before = video_frame::number_at(looked_back_, media_.frame_rate);
+            return start_pictures(feed_start_ - std::min(feed_start_, before));
+        }
+    }
     picture_over_ = true;
+    if (is<Ended>()) return StopPictures{};
+    bool const sound_goes_on =
+        follows_samples_ &&
+        (is<Seeking>() ? !audio_ || !audio_->over() || !audio_->delivered_nothing() : audio_.has_value());
+    if (!sound_goes_on && finish()) return StopPictures{};
     leave_seek();
     tell_sound();
-    return false;
+    return KeepPictures{};
 }
 
 // Ends the media when nothing is left to show.
 bool PlayerController::finish() {
-    if (!is<Seeking>() && !(is<Playing>() && queue_.empty())) return false;
+    if (!is<Seeking>() && !(is<Playing>() && reel_.waiting() == 0)) return false;
     bool const resume = wants_to_play();
     auto const stopped_at = position();
     end_playback();
@@ -322,7 +403,7 @@ Duration PlayerController::running_position() const {
 }
 
 Duration PlayerController::position() const {
-    auto const position = running_position();
+    auto const position = next_target_.value_or(running_position());
     return media_.duration.is_zero() ? position : std::min(position, media_.duration);
 }
 
@@ -334,16 +415,20 @@ Duration PlayerController::frame_duration() const {
 bool PlayerController::nothing_left() const {
     if (is<Ended>()) return true;
     if (is<Ready>() || wants_to_play()) return false;
-    bool const only_silence = is<Paused>() && picture_over_ && queue_.empty() && audio_ && audio_->over() &&
-                              audio_->delivered_nothing();
+    bool const only_silence = is<Paused>() && picture_over_ && reel_.waiting() == 0 && audio_ &&
+                              audio_->over() && audio_->delivered_nothing();
     bool const on_last_picture = media_.has_picture && !media_.duration.is_zero() && !position().is_zero() &&
                                  media_.duration - position() < frame_duration();
     return only_silence || on_last_picture;
 }
 
 std::uint64_t PlayerController::frame_number() const {
-    bool const by_picture = shows_current() && !picture_rewound_;
-    return video_frame::number_at(by_picture ? shown_->pts : position(), media_.frame_rate);
+    return reel_.shows_current() && !is<Seeking>() ? number_of(*reel_.shown())
+                                                   : video_frame::number_at(position(), media_.frame_rate);
+}
+
+std::uint64_t PlayerController::number_of(VideoFrame const& picture) const {
+    return video_frame::number_at(picture.pts, media_.frame_rate);
 }
 
 Duration PlayerController::start_of_frame(std::uint64_t number) const {

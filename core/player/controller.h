@@ -9,16 +9,17 @@
 //
 //   while (controller.wants_picture())               // take what the feed has, without waiting
 //       if (auto frame = next()) controller.push_frame(std::move(*frame)); else break;
+//   if (feed_is_over) obey(controller.picture_ended());
+//   obey(controller.go_on());
 //   if (controller.tick(now)) upload(*controller.shown());
-//   if (feed_is_over && controller.picture_ended()) feed.reset();
 
 #include "core/player/audio_pipe.h"
+#include "core/player/picture_reel.h"
 #include "core/player/sound_feed.h"
 #include "core/player/video_frame.h"
 
 #include <chrono>
 #include <cstdint>
-#include <deque>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -72,20 +73,22 @@ public:
     [[nodiscard]] PictureOrder start(); // both feeds, where it stands: after opening
     [[nodiscard]] PictureOrder play();  // from the beginning when nothing is left to play
     void pause();
-    [[nodiscard]] PictureOrder seek(Duration target); // to the end or past it: the media ends
+    // To the end or past it: the media ends, with its last picture. While a decoder is on its way to an
+    // earlier target, only the newest one waits: a key that is held down shows pictures, too. A paused film
+    // needs no decoder for a picture near the one on the screen.
+    [[nodiscard]] PictureOrder seek(Duration target);
     // Decodes anew where it stands: after another size, burnt-in subtitle or audio stream.
     [[nodiscard]] PictureOrder restart();
     [[nodiscard]] PictureOrder choose_audio(std::uint32_t audio_stream);
     [[nodiscard]] PictureOrder attach_sound(SoundLink link); // a device that opened late, or again
 
     // Once in each frame of the window.
-    // While playing, until four pictures wait; while paused, until the first one of the position is there.
-    [[nodiscard]] bool wants_picture() const;
-    void push_frame(VideoFrame frame); // dropped when it is of an older seek, or not wanted
-    bool tick(Instant now);            // true: another picture is on screen
-    // The feed has delivered its last picture, and none waits. True: stop the feed. False: ask again in the
-    // next frame.
-    bool picture_ended();
+    [[nodiscard]] bool wants_picture() const; // until four of them wait
+    void push_frame(VideoFrame frame);        // dropped when it is of an older seek, or not wanted
+    // The feed has delivered its last picture; said again in each frame until another feed starts.
+    [[nodiscard]] PictureOrder picture_ended();
+    [[nodiscard]] PictureOrder go_on(); // to the target that waited
+    bool tick(Instant now);             // true: another picture is on screen
 
     [[nodiscard]] PlayerState const& state() const { return state_; }
     template <class State> [[nodiscard]] bool is() const { return std::holds_alternative<State>(state_); }
@@ -93,17 +96,18 @@ public:
     [[nodiscard]] PlayerMedia const& media() const { return media_; }
     [[nodiscard]] Duration position() const;
     [[nodiscard]] std::uint64_t generation() const { return generation_; }
-    // Shared, so that an upload may still read it when the next one is on screen.
-    [[nodiscard]] std::shared_ptr<VideoFrame const> const& shown() const { return shown_; }
+    [[nodiscard]] PictureReel::Picture const& shown() const { return reel_.shown(); }
     [[nodiscard]] std::uint64_t frame_number() const;
     [[nodiscard]] Duration start_of_frame(std::uint64_t number) const;
     [[nodiscard]] std::optional<std::string> failure_text() const; // why there is no sound
 
 private:
-    using Frame = std::shared_ptr<VideoFrame const>;
-
-    void restart_audio();
     PictureOrder go_to(Duration target, bool resume);
+    PictureOrder go_to_end();
+    bool turn_to(std::uint64_t picture);
+    PictureOrder start_pictures(std::uint64_t first);
+    void begin_sound();
+    void start_sound();
     void begin_generation();
     void run();
     void freeze();
@@ -112,22 +116,25 @@ private:
     bool finish();
     Duration follow_samples(Instant now);
     bool choose_picture();
+    void watch_seek(Instant now);
     void watch_standstill(Instant now, bool moved);
     void tell_sound();
     [[nodiscard]] Duration running_position() const;
     [[nodiscard]] Duration frame_duration() const;
+    [[nodiscard]] std::uint64_t number_of(VideoFrame const& picture) const;
+    [[nodiscard]] bool is_end(Duration target) const;
     [[nodiscard]] bool nothing_left() const;
-    [[nodiscard]] bool shows_current() const { return shown_ && shown_->tag == generation_; }
 
     PlayerMedia media_;
     std::optional<SoundLink> sound_;
-    std::optional<AudioPipe> audio_;
+    std::optional<AudioPipe> audio_; // none after a seek while paused
     std::optional<std::string> failure_;
 
     PlayerState state_ = Ready{};
-    std::deque<Frame> queue_;
-    Frame shown_;
+    PictureReel reel_;
+    bool turned_ = false; // another picture is on the screen than at the last tick
     std::uint64_t generation_ = 0;
+    std::uint64_t feed_generation_ = 0; // of the pictures; a step needs none of its own
 
     // The media's clock only moves forward, by what each tick decides. While it runs, the position is the
     // base and what has passed since.
@@ -140,10 +147,16 @@ private:
     std::optional<Instant> stalled_since_;    // the samples stand still and no more will come
     std::optional<Instant> standstill_since_; // the whole clock stands still after the last picture
 
-    std::optional<Duration> last_pushed_; // of this generation
-    std::optional<Duration> last_picture_;
-    bool picture_over_ = false;    // no more pictures will come; the sound goes on
-    bool picture_rewound_ = false; // the feed began at the last picture, before the position
+    std::uint64_t sought_ = 0;             // the picture that a seek waits for
+    std::optional<Duration> next_target_;  // of the newest seek, while an earlier one is under way
+    std::optional<Instant> waiting_since_; // that target
+    bool arrived_ = false;                 // the earlier one; now it is that target's turn
+
+    std::uint64_t feed_start_ = 0;
+    std::optional<std::uint64_t> last_pushed_; // of this feed
+    std::optional<std::uint64_t> last_picture_;
+    Duration looked_back_;      // in search of the last picture, which came before it was expected
+    bool picture_over_ = false; // no more pictures will come; the sound may go on
     struct RestartPoint {
         Duration position;
         bool resume;

@@ -43,6 +43,11 @@ std::string seconds_text(Duration time) {
     return fmt::format("{}.{:06}", time.whole_seconds(), time.subsecond_nanoseconds() / 1000);
 }
 
+std::vector<std::string> seek_option(Duration to) {
+    if (to.is_zero()) return {};
+    return {"-ss", seconds_text(to)};
+}
+
 std::optional<std::string> read_to_end(process::Child child, std::string_view what, ReadOutput read,
                                        CancelToken const& stop) {
     auto [sender, error_text] = channel<std::string>();

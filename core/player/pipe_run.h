@@ -20,6 +20,8 @@ namespace aiselkwin_core::player::pipe_run {
 
 process::Command command(std::filesystem::path const& ffmpeg, std::vector<std::string> arguments);
 std::string seconds_text(Duration time); // "83.500000", as ffmpeg's -ss takes it
+// An input's options. A seek to zero is not the same as none: some containers then begin at a later key frame.
+std::vector<std::string> seek_option(Duration to);
 
 // Reads until the end of the output. It throws Cancelled when nobody wants more.
 using ReadOutput =

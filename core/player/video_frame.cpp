@@ -27,15 +27,33 @@ Duration start_of(std::uint64_t number, FrameRate rate) {
             static_cast<std::uint32_t>(ticks % rate.numerator * 1'000'000'000 / rate.numerator)};
 }
 
-std::uint64_t number_at(Duration position, FrameRate rate) {
+namespace {
+
+// The position in pictures, and so many eighths of one more, cut to a whole number.
+std::uint64_t number_with(std::uint64_t eighths, Duration position, FrameRate rate) {
     constexpr auto largest = std::numeric_limits<std::uint64_t>::max();
     if (position.whole_seconds() > largest / rate.numerator) return largest;
     // Whole seconds first: what is left then fits, and nothing is lost to rounding.
     auto const ticks = position.whole_seconds() * rate.numerator;
     auto const second = std::uint64_t(rate.denominator) * 1'000'000'000;
     auto const rest = ticks % rate.denominator * 1'000'000'000 +
-                      std::uint64_t(position.subsecond_nanoseconds()) * rate.numerator + second / 2;
+                      std::uint64_t(position.subsecond_nanoseconds()) * rate.numerator + second / 8 * eighths;
     return ticks / rate.denominator + rest / second;
+}
+
+} // namespace
+
+std::uint64_t number_at(Duration position, FrameRate rate) {
+    return number_with(4, position, rate);
+}
+
+// Times are cut or rounded to milliseconds on their way: a little after its start still belongs to a picture.
+std::uint64_t first_from(Duration position, FrameRate rate) {
+    return number_with(7, position, rate);
+}
+
+std::uint64_t count_until(Duration end, FrameRate rate) {
+    return number_with(1, end, rate);
 }
 
 ColourMatrix matrix_of(std::optional<std::string_view> color_space, std::uint32_t stored_height) {

@@ -60,6 +60,10 @@ FrameRate exact_rate(std::optional<double> average);
 // Pictures are counted from 0. A position belongs to the nearest one.
 Duration start_of(std::uint64_t number, FrameRate rate);
 std::uint64_t number_at(Duration position, FrameRate rate);
+// The first one that a cut at this position would hold.
+std::uint64_t first_from(Duration position, FrameRate rate);
+// How many a stream of this length has.
+std::uint64_t count_until(Duration end, FrameRate rate);
 
 // From ffprobe's name for the matrix ("smpte170m") or, when the film does not say, from the height at which
 // it is stored.

@@ -1,7 +1,9 @@
 #include "core/player/video_pipe.h"
 
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/thread.h"
+#include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/player/pipe_run.h"
 
@@ -121,10 +123,37 @@ void append(Arguments& to, auto const& more) {
     to.insert(to.end(), std::begin(more), std::end(more));
 }
 
+// Where ffmpeg's own seek goes, and how much of what it decodes from there is dropped.
+struct Seek {
+    Duration to;
+    Duration drop;
+};
+
+// Without an index ffmpeg lands on whatever packet bears the time, and the next key frame may be seconds
+// later. The first pictures of an AVI are broken after any seek; decoding them from the beginning costs
+// nothing more, since the key frame before them is the first one.
+Seek seek_before(Duration start, std::filesystem::path const& source) {
+    constexpr std::string_view without_index[] = {"ts", "m2ts", "mts", "mpg", "mpeg", "vob"};
+    if (start < seconds(1)) return {.to = {}, .drop = start};
+    bool const early = std::ranges::count(without_index, path_parts::lower_extension(source)) > 0;
+    auto const drop = early ? std::min(start, seconds(5)) : Duration();
+    return {.to = start - drop, .drop = drop};
+}
+
+// Lets each decoded picture through once, beginning with the first one. Its stream may begin a part of a
+// picture later than its file, by the sound encoder's delay; the rate's filter, which rounds to the nearest
+// picture, would then double some and drop others.
+std::string steady_rate(FrameRate rate) {
+    auto const picture = static_cast<double>(rate.denominator) / rate.numerator;
+    auto const tolerance = picture / 8; // for containers that round their times
+    return fmt::format("setpts=PTS-(mod(STARTT+{0:.6f}\\,{1:.6f})-{0:.6f})/TB,fps={2}/{3}:start_time=0",
+                       tolerance, picture, rate.numerator, rate.denominator);
+}
+
 // The subtitles come from a second opening of the film that begins up to ten seconds earlier, so that a
 // caption that is already on screen at the start is there too.
 void append_overlay(Arguments& arguments, VideoPipeRequest const& request, std::uint32_t subtitle,
-                    std::string const& picture) {
+                    std::string const& cut, std::string const& picture) {
     auto const back = std::min(request.start, seconds(10));
     auto const shift = pipe_run::seconds_text(back + milliseconds(1));
     auto timing = fmt::format("PTS-{}/TB", shift);
@@ -132,10 +161,13 @@ void append_overlay(Arguments& arguments, VideoPipeRequest const& request, std::
         timing = fmt::format("if(lt(T\\,{})\\,-{}/TB\\,{})",
                              pipe_run::seconds_text(request.start + milliseconds(250)),
                              pipe_run::seconds_text(milliseconds(1)), timing);
-    append(arguments, Arguments{"-noaccurate_seek", "-ss", pipe_run::seconds_text(request.start - back), "-i",
-                                request.source.native(), "-an", "-filter_complex",
-                                fmt::format("[1:s:{}]setpts={}[s];[0:V:0][s]overlay=eof_action=pass,{}[v]",
-                                            subtitle, timing, picture),
+    auto options = pipe_run::seek_option(request.start - back);
+    options.insert(options.begin(), "-noaccurate_seek");
+    append(arguments, ffmpeg::confined_input(request.source, options));
+    append(arguments, Arguments{"-an", "-filter_complex",
+                                fmt::format("[1:s:{}]setpts={}[s];[0:V:0]{}null[p];"
+                                            "[p][s]overlay=eof_action=pass,{}[v]",
+                                            subtitle, timing, cut, picture),
                                 "-map", "[v]"});
 }
 
@@ -156,21 +188,23 @@ void append_null_outputs(Arguments& arguments, VideoPipeRequest const& request) 
 } // namespace
 
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format) {
-    auto const rate = fmt::format("fps={}/{}", request.frame_rate.numerator, request.frame_rate.denominator);
+    auto const seek = seek_before(request.start, request.source);
+    auto const cut = seek.drop.is_zero() ? std::string()
+                                         : fmt::format("trim=start={0},setpts=PTS-{0}/TB,",
+                                                       pipe_run::seconds_text(seek.drop));
+    auto const rate = steady_rate(request.frame_rate);
     auto const size = fmt::format("{}x{}", request.width, request.height);
     bool const planes = format == PictureFormat::Yuv420p;
-    Arguments arguments{"-nostdin",  "-hide_banner",
-                        "-loglevel", "error",
-                        "-ss",       pipe_run::seconds_text(request.start),
-                        "-i",        request.source.native()};
+    Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error"};
+    append(arguments, ffmpeg::confined_input(request.source, pipe_run::seek_option(seek.to)));
     if (request.overlay_subtitle)
-        append_overlay(arguments, request, *request.overlay_subtitle,
+        append_overlay(arguments, request, *request.overlay_subtitle, cut,
                        fmt::format("{},scale={}{}", rate, size, planes ? ":out_range=tv" : ""));
     else if (planes)
         append(arguments,
-               Arguments{"-an", "-sn", "-vf", fmt::format("{},scale={}:out_range=tv", rate, size)});
+               Arguments{"-an", "-sn", "-vf", fmt::format("{}{},scale={}:out_range=tv", cut, rate, size)});
     else
-        append(arguments, Arguments{"-an", "-sn", "-vf", rate, "-s", size});
+        append(arguments, Arguments{"-an", "-sn", "-vf", cut + rate, "-s", size});
     append(arguments, Arguments{"-f", "rawvideo", "-pix_fmt", std::string(name_of(format)), "pipe:1"});
     append_null_outputs(arguments, request);
     return arguments;

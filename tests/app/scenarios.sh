@@ -47,4 +47,12 @@ SHELL
 echo "quitting with a dialog open"
 timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" sh dialog.sh "$program" >/dev/null ||
     fail "it did not quit, code $?"
-echo "5 passed, 0 failed"
+cat >signal.sh <<'SHELL'
+"$1" film.mp4 &
+program=$!
+xdotool search --sync --onlyvisible --name '^AI Selkwin$' && kill -TERM $program && wait $program
+SHELL
+echo "ended by a signal"
+timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" sh signal.sh "$program" >/dev/null ||
+    fail "a signal is no ordinary close, code $?"
+echo "6 passed, 0 failed"

@@ -97,9 +97,10 @@ void Playback::restart(PixelSize size) {
 
 bool Playback::advance(gui::Context& context) {
     take_pictures();
+    if (feed_over_) take_end();
+    obey(controller_.go_on());
     bool const changed = controller_.tick(context.now());
     if (changed) upload(context);
-    if (feed_over_) take_end();
     if (!controller_.media().has_picture && !failure_)
         if (auto const text = controller_.failure_text()) failure_ = Unreadable{*text};
     return changed;
@@ -128,8 +129,8 @@ void Playback::take_end() {
     if (!feed_->delivered() && !picture_ && (text || from_the_beginning_)) {
         failure_ = text ? Failure(Unreadable{*text}) : Failure(NoPicture{});
         feed_.reset();
-    } else if (controller_.picture_ended()) {
-        feed_.reset();
+    } else {
+        obey(controller_.picture_ended());
     }
 }
 

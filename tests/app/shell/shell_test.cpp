@@ -45,7 +45,9 @@ TEST(Drop, NamesFitIntoThirtyTwoCharacters) {
 
 TEST(WindowPlace, BringsALostWindowBack) {
     std::vector<gui::Rect> const screens = {{0, 0, 1920, 1080}, {1920, 0, 3200, 1024}};
-    EXPECT_EQ(shell::way_back({1900, 1079, 2900, 1700}, screens), std::nullopt); // one row of points shows
+    EXPECT_EQ(shell::way_back({1700, 1050, 2700, 1700}, screens), std::nullopt);
+    EXPECT_TRUE(shell::way_back({3100, 982, 4193, 1596}, screens)); // 100 × 42 points show
+    EXPECT_TRUE(shell::way_back({100, -300, 1100, 400}, screens));  // but not its title
     EXPECT_EQ(shell::way_back({5000, 100, 6000, 700}, screens), (gui::Point{2060, 212}));
     EXPECT_EQ(shell::way_back({-3000, 0, -800, 700}, screens), (gui::Point{0, 190})); // wider than the screen
     EXPECT_EQ(shell::way_back({5000, 100, 6000, 700}, {}), std::nullopt);

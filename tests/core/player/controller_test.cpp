@@ -98,19 +98,71 @@ TEST(Controller, ALateSoundDeviceGoesOnWhereThePictureEnded) {
     stage.obey(stage.controller.play());
     while (stage.controller.position() < seconds(1))
         stage.pass(10);
-    EXPECT_FALSE(stage.controller.picture_ended()); // some still wait to be shown
-    for (int i = 0; i < 20; ++i)
+    stage.obey(stage.controller.picture_ended());
+    EXPECT_TRUE(stage.controller.is<Playing>()); // some still wait to be shown
+    while (!stage.controller.is<Ended>())
         stage.controller.tick(stage.now += std::chrono::milliseconds(10));
-    auto const stopped_at = stage.controller.position();
-    EXPECT_TRUE(stage.controller.picture_ended());
-    EXPECT_TRUE(stage.controller.is<Ended>());
+    auto const last = stage.controller.shown()->pts;
 
     auto const sound = sound_feed::connect();
-    auto const order = stage.controller.attach_sound(sound.link);
-    ASSERT_TRUE(std::holds_alternative<StartPictures>(order));
-    EXPECT_EQ(std::get<StartPictures>(order).from, stage.controller.shown()->pts); // the last one stays
-    EXPECT_EQ(stage.controller.position(), stopped_at);
+    EXPECT_TRUE(std::holds_alternative<StartPictures>(stage.controller.attach_sound(sound.link)));
+    EXPECT_LT(stage.controller.position() - last, milliseconds(100));
     EXPECT_TRUE(stage.controller.wants_to_play());
+}
+
+// A key that is held down: a decoder that is on its way arrives before another one starts.
+TEST(Controller, SeeksToTheNewestTargetOnceAPictureIsThere) {
+    Stage stage(silent(seconds(100)));
+    stage.pass(10);
+    stage.obey(stage.controller.seek(seconds(5)));
+    for (std::uint64_t const target : {10, 15, 20}) {
+        EXPECT_TRUE(std::holds_alternative<KeepPictures>(stage.controller.seek(seconds(target))));
+        EXPECT_TRUE(std::holds_alternative<KeepPictures>(stage.controller.go_on()));
+        EXPECT_EQ(stage.controller.position(), seconds(target));
+    }
+    EXPECT_TRUE(stage.pass(10));
+    EXPECT_EQ(stage.controller.shown()->pts, seconds(5));
+    stage.obey(stage.controller.go_on());
+    EXPECT_EQ(stage.feed.from, seconds(20));
+    EXPECT_TRUE(stage.pass(10));
+    EXPECT_EQ(stage.controller.shown()->pts, seconds(20));
+    EXPECT_TRUE(stage.controller.is<Paused>());
+
+    // One that never delivers is given up.
+    stage.obey(stage.controller.seek(seconds(50)));
+    stage.obey(stage.controller.seek(seconds(60)));
+    for (int i = 0; i < 5; ++i)
+        stage.controller.tick(stage.now += std::chrono::seconds(1));
+    EXPECT_TRUE(std::holds_alternative<StartPictures>(stage.controller.go_on()));
+}
+
+TEST(Controller, StepsThroughThePicturesThatAreThere) {
+    Stage stage(silent(seconds(100)));
+    stage.obey(stage.controller.seek(seconds(10)));
+    stage.pass(10);
+    auto const step = [&](int by) {
+        auto const number = stage.controller.frame_number() + static_cast<std::uint64_t>(by);
+        auto const order = stage.controller.seek(stage.controller.start_of_frame(number));
+        stage.obey(order);
+        EXPECT_TRUE(stage.pass(10));
+        EXPECT_EQ(stage.controller.frame_number(), number);
+        EXPECT_EQ(stage.controller.position(), stage.controller.shown()->pts);
+        return std::holds_alternative<StartPictures>(order);
+    };
+    for (int i = 0; i < 40; ++i)
+        EXPECT_FALSE(step(1));
+    for (int i = 0; i < 11; ++i)
+        EXPECT_FALSE(step(-1));
+    EXPECT_TRUE(step(-1)); // beyond them a decoder starts, early enough for the next steps
+    for (int i = 0; i < 10; ++i)
+        EXPECT_FALSE(step(-1));
+    for (int i = 0; i < 30; ++i)
+        EXPECT_FALSE(step(1));
+
+    stage.obey(stage.controller.play());
+    stage.pass(0);
+    stage.pass(40);
+    EXPECT_EQ(stage.controller.position(), stage.controller.shown()->pts);
 }
 
 TEST(Controller, CountsPicturesExactly) {

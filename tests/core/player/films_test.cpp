@@ -75,5 +75,33 @@ TEST(Films, PlayWhateverTheyAre) {
         players.emplace_back(play, std::cref(film));
 }
 
+// Whatever the container says about its length; a long sound must not hide it, either.
+TEST(Films, ShowTheirLastPictureAtTheEnd) {
+    Arguments const lossless = {"-c:v", "ffv1", "-c:a", "pcm_s16le"};
+    Arguments const h264 = {"-c:v", "libx264", "-qp", "0"};
+    struct {
+        char const* name;
+        Arguments arguments;
+        double length;
+    } const films[] = {
+        {"end.mkv", joined({timed_picture(), timed_sound(2), lossless}), 2},
+        {"end-silent.flv", joined({timed_picture(), h264}), 2},
+        {"end-short.mkv", joined({timed_picture(), timed_sound(6), lossless}), 6},
+        {"end.ts", joined({timed_picture(), timed_sound(2), h264, {"-c:a", "mp2"}}), 2.02},
+    };
+    for (auto const& c : films) {
+        SCOPED_TRACE(c.name);
+        TestPlayer player(opened(media(c.name, c.arguments), c.length));
+        player.until([&] { return player.controller.shown() != nullptr; });
+        player.obey(player.controller.seek(player.controller.media().duration));
+        EXPECT_TRUE(player.controller.is<Ended>());
+        player.until([&] { return player.seen_picture() != 0; });
+        EXPECT_EQ(player.seen_picture(), 49);
+        player.obey(player.controller.seek(player.controller.start_of_frame(48)));
+        player.until([&] { return player.controller.is<Paused>(); });
+        EXPECT_EQ(player.seen_picture(), 48);
+    }
+}
+
 } // namespace
 } // namespace aiselkwin_core::player

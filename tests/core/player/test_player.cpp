@@ -89,8 +89,9 @@ void TestPlayer::advance(Milliseconds time, Card card) {
         if (!frame) break;
         controller.push_frame(std::move(*frame));
     }
+    if (feed_over_ && feed_) obey(controller.picture_ended());
+    obey(controller.go_on());
     if (controller.tick(now_)) ++pictures_seen;
-    if (feed_over_ && feed_ && controller.picture_ended()) feed_.reset();
 }
 
 void TestPlayer::play_for(double length) {

@@ -1,4 +1,5 @@
 #include "core/player/video_pipe.h"
+#include "test_player.h"
 #include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
 
@@ -8,6 +9,9 @@
 namespace aiselkwin_core::player {
 namespace {
 
+using aiselkwin_tests::joined;
+using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 
 VideoPipeRequest request_for(std::filesystem::path ffmpeg, std::filesystem::path source) {
@@ -18,28 +22,81 @@ std::string command_line(VideoPipeRequest const& request, PictureFormat format) 
     return fmt::format("{}", fmt::join(video_pipe::build_command(request, format), " "));
 }
 
+// The numbers of the first pictures, which a timed film tells by their brightness.
+std::vector<int> first_pictures(std::filesystem::path const& film, Duration start, FrameRate rate,
+                                int count) {
+    auto request = request_for("ffmpeg", film);
+    request.start = start;
+    request.frame_rate = rate;
+    auto pipe = VideoPipe::start(request, PictureFormat::Yuv420p);
+    EXPECT_TRUE(pipe);
+    std::vector<int> numbers;
+    while (std::ssize(numbers) < count)
+        if (auto const frame = pipe->frames().receive())
+            numbers.push_back(std::to_integer<int>(frame->pixels.bytes()[0]) - 16);
+        else
+            break;
+    return numbers;
+}
+
 TEST(VideoPipe, AsksFfmpegForWhatThePlayerShows) {
     auto request = request_for("ffmpeg", "talk.mp4");
     request.start = milliseconds(83'500);
     request.frame_rate = {30000, 1001};
-    EXPECT_EQ(command_line(request, PictureFormat::Yuv420p),
-              "-nostdin -hide_banner -loglevel error -ss 83.500000 -i talk.mp4 -an -sn -vf "
-              "fps=30000/1001,scale=64x36:out_range=tv -f rawvideo -pix_fmt yuv420p pipe:1");
+    EXPECT_THAT(command_line(request, PictureFormat::Yuv420p),
+                AllOf(HasSubstr(" -ss 83.500000 -i /"), HasSubstr("talk.mp4 -an -sn -vf "),
+                      EndsWith(",scale=64x36:out_range=tv -f rawvideo -pix_fmt yuv420p pipe:1")));
     request.source = "clip.avi";
     EXPECT_THAT(command_line(request, PictureFormat::Rgba),
-                testing::EndsWith("-vf fps=30000/1001 -s 64x36 -f rawvideo -pix_fmt rgba pipe:1 "
-                                  "-map 0:u -map -0:s -map -0:d -map -0:t -c copy -f null -"));
+                EndsWith(" -s 64x36 -f rawvideo -pix_fmt rgba pipe:1 "
+                         "-map 0:u -map -0:s -map -0:d -map -0:t -c copy -f null -"));
 
     request.source = "talk.mkv";
     request.overlay_subtitle = 1;
     request.start = milliseconds(12'500);
     EXPECT_THAT(command_line(request, PictureFormat::Yuv420p),
-                HasSubstr("-i talk.mkv -noaccurate_seek -ss 2.500000 -i talk.mkv -an -filter_complex "
-                          "[1:s:1]setpts=PTS-10.001000/TB[s];[0:V:0][s]overlay=eof_action=pass,"
-                          "fps=30000/1001,scale=64x36:out_range=tv[v] -map [v]"));
+                AllOf(HasSubstr(" -noaccurate_seek -ss 2.500000 -i /"),
+                      HasSubstr(" -filter_complex [1:s:1]setpts=PTS-10.001000/TB[s];")));
     request.start = milliseconds(200);
     EXPECT_THAT(command_line(request, PictureFormat::Rgba),
                 HasSubstr("setpts=if(lt(T\\,0.450000)\\,-0.001000/TB\\,PTS-0.201000/TB)[s]"));
+}
+
+// Whatever the container's index is worth, and however much later than the sound the pictures begin.
+TEST(VideoPipe, BeginsWithThePictureOfItsPosition) {
+    using aiselkwin_tests::timed_picture;
+    std::vector<std::string> const sound{"-f", "lavfi", "-i", "sine=duration=8"};
+    std::vector<std::string> const h264{"-c:v", "libx264", "-preset", "ultrafast", "-qp", "0", "-g", "50"};
+    std::vector<std::string> const mpeg4{"-c:v", "mpeg4", "-q:v", "1", "-g", "50", "-bf", "2"};
+    std::vector<std::string> const mpeg2{"-c:v", "mpeg2video", "-q:v", "1", "-g", "50", "-bf", "2"};
+    struct {
+        char const* name;
+        std::vector<std::string> const& codec;
+    } const films[] = {{"seek.mp4", h264},  {"seek.mkv", h264},  {"seek.ts", h264},  {"seek.m2ts", h264},
+                       {"seek.mpg", mpeg2}, {"seek.avi", mpeg4}, {"seek.flv", h264}, {"seek.wmv", mpeg4}};
+    for (auto const& [name, codec] : films) {
+        auto const film = aiselkwin_tests::media(name, joined({timed_picture("null", 8), sound, codec}));
+        for (int const picture : {0, 1, 20, 50, 59, 180}) {
+            auto const start = milliseconds(static_cast<std::uint64_t>(picture) * 40);
+            auto const seen = first_pictures(film, start, {25, 1}, 3);
+            ASSERT_EQ(seen.size(), 3) << name << picture;
+            EXPECT_LE(std::abs(seen[0] - picture), 1) << name;
+            EXPECT_LE(std::abs(seen[1] - picture - 1), 1) << name;
+            EXPECT_EQ(seen[2], seen[1] + 1) << name << picture;
+        }
+    }
+}
+
+TEST(VideoPipe, ShowsEachPictureOnce) {
+    std::vector<std::string> const sound{"-f", "lavfi", "-i", "sine=duration=4"};
+    auto const film = aiselkwin_tests::media(
+        "cinema.mkv", joined({{"-f", "lavfi", "-i",
+                               "color=s=64x36:r=24000/1001:d=4,format=yuv420p,geq=lum=16+N:cb=128:cr=128"},
+                              sound,
+                              {"-c:v", "ffv1", "-c:a", "aac"}}));
+    auto const seen = first_pictures(film, {}, {24000, 1001}, 90);
+    for (std::size_t i = 0; i < seen.size(); ++i)
+        EXPECT_EQ(seen[i], i);
 }
 
 TEST(VideoPipe, TellsWhyThereIsNoPicture) {
