@@ -57,6 +57,11 @@ struct Timing {
     std::string_view settings;
 };
 
+bool looks_like_times(std::string_view line) {
+    std::string_view const trimmed = text::trim_start(line);
+    return !trimmed.empty() && text::is_ascii_digit(trimmed.front()) && trimmed.contains(arrow);
+}
+
 // "0: 0:26, 26" and "00: 00: 26, 026": some tools pad with blanks, translators add them.
 std::optional<std::uint64_t> parse_spaced_timestamp(std::string_view text) {
     if (auto const time = parse_timestamp(text)) return time;
@@ -128,7 +133,8 @@ private:
         if (line.contains(arrow)) {
             auto const timing = parse_timing_line(line);
             bool const named = next_cue_is_named(begins_block);
-            if (timing || named || begins_block) return begin_cue(timing, named);
+            bool const first = begins_block || (named && lines_.back().begins_block);
+            if (timing || first || (named && looks_like_times(line))) return begin_cue(timing, named);
         }
         lines_.push_back({line, begins_block});
     }
@@ -178,11 +184,11 @@ void write_times(std::string& out, Cue const& cue, char point) {
     append_timestamp(out, cue.end_ms, point);
 }
 
-// A blank line ends the cue for every reader: what follows it would be lost.
+// A blank line ends the cue for many readers, and a line of times begins another one.
 void write_lines(std::string& out, std::string_view text) {
     for (auto const line : text::lines(text)) {
         if (is_blank(line)) continue;
-        out += line;
+        out += looks_like_times(line) ? text::replace_all(line, arrow, "->") : std::string(line);
         out += '\n';
     }
 }
