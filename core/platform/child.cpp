@@ -275,6 +275,10 @@ void Child::end_and_reap() {
     wait();
 }
 
+bool is_running(int process) {
+    return process > 0 && (kill(process, 0) == 0 || errno != ESRCH);
+}
+
 std::expected<std::size_t, SystemError> read_some(Descriptor const& from, std::span<std::byte> into) {
     for (;;) {
         ssize_t const count = read(from.get(), into.data(), into.size());

@@ -101,6 +101,8 @@ private:
 
 [[nodiscard]] std::expected<Child, SystemError> start(Command const& command);
 
+bool is_running(int process); // any process of the system; files left behind often name theirs
+
 // Pipes between the program and its children. A broken pipe is an error, never a signal.
 [[nodiscard]] std::expected<std::size_t, SystemError> read_some(Descriptor const& from,
                                                                 std::span<std::byte> into); // 0: the end

@@ -139,15 +139,6 @@ std::expected<std::string, TranscriptionError> send(CloudService const& service,
     return *std::move(body);
 }
 
-// Beside the media, under a name that nothing has.
-std::expected<fs::path, TranscriptionError> write_staged(fs::path const& media, std::string_view subtitles) {
-    auto const folder = media.parent_path();
-    auto path = folder / files::free_output_name(folder, "transcript.srt");
-    if (auto const written = files::create_file(path, subtitles); !written)
-        return std::unexpected(Io{written.error().text()});
-    return path;
-}
-
 } // namespace
 
 std::optional<CloudService> transcription_choice(settings::Settings const& settings) {
@@ -183,10 +174,9 @@ CloudTranscriber::transcribe(TranscriptionRequest const& request, TranscriptionP
                  cloud::upload_form(*bytes, sound.kind, service_->model, request.language), token));
     throw_if_cancelled(token);
     logger.info("the audio was transcribed by {} ({} bytes sent)", service_->provider->name, bytes->size());
-    auto const subtitles = cloud::segments_to_srt(answer);
+    auto subtitles = cloud::read_segments(answer);
     if (!subtitles) return failed(subtitles.error());
-    if (subtitles->empty()) return std::unexpected(NoSubtitles{});
-    auto written = TRY(write_staged(request.media, *subtitles));
+    auto written = TRY(write_subtitles(*std::move(subtitles), request.media));
     progress(1);
     return written;
 } catch (Cancelled const&) {

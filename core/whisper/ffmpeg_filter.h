@@ -23,4 +23,8 @@ private:
     bool available_;
 };
 
+// A value as it stands in the option of a filter. ffmpeg takes two layers of backslashes off it: one when it
+// reads the graph, one when it reads the filter's options.
+std::string escape_value(std::string_view value);
+
 } // namespace aiselkwin_core::whisper

@@ -3,8 +3,10 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/files.h"
 #include "core/i18n.h"
 #include "core/platform/files.h"
+#include "core/subtitles/formats.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -47,6 +49,18 @@ std::string text_of(TranscriptionError const& error) {
 std::expected<void, TranscriptionError> check_language(std::optional<std::string> const& language) {
     if (!language || std::ranges::binary_search(languages, std::string_view(*language))) return {};
     return std::unexpected(Failed{i18n::tr_args("Transcribe.BadLanguage", {*language})});
+}
+
+std::expected<fs::path, TranscriptionError> write_subtitles(subtitles::SubtitleDocument document,
+                                                            fs::path const& media) {
+    if (document.cues.empty()) return std::unexpected(NoSubtitles{});
+    for (auto& cue : document.cues) // speech models begin each line with a blank
+        cue.text = std::string(text::trim(cue.text));
+    auto const folder = media.parent_path();
+    auto path = folder / files::free_output_name(folder, "transcript.srt");
+    if (auto const written = files::create_file(path, subtitles::formats::write_text(document)); !written)
+        return std::unexpected(Io{written.error().text()});
+    return path;
 }
 
 std::expected<fs::path, TranscriptionError> output_name(fs::path const& subtitles, fs::path const& media,

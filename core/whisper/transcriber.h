@@ -6,6 +6,7 @@
 #include "core/base/cancel.h"
 #include "core/base/duration.h"
 #include "core/ffmpeg/run/job.h"
+#include "core/subtitles/document.h"
 #include "core/whisper/models.h"
 
 #include <expected>
@@ -63,6 +64,10 @@ public:
 // success, so each engine asks first.
 [[nodiscard]] std::expected<void, TranscriptionError>
 check_language(std::optional<std::string> const& language);
+
+// What every engine ends with: the subtitles as a SubRip file beside the media, if anything was said at all.
+[[nodiscard]] std::expected<std::filesystem::path, TranscriptionError>
+write_subtitles(subtitles::SubtitleDocument document, std::filesystem::path const& media);
 
 // Moves finished subtitles to their place beside the media: "talk.fr.srt" or, where that is taken,
 // "talk.1.fr.srt". Without a language the name says "auto".

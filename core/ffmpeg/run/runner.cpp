@@ -188,6 +188,33 @@ std::expected<TempOutput, RunError> choose_temporary(PreparedJob const& job) {
     return TempOutput{job.is_sequence ? TempOutput::Kind::Folder : TempOutput::Kind::File, *std::move(path)};
 }
 
+// Starts ffmpeg and gives its end, unless it or one of the files that it read tells of a failure.
+std::expected<Finished, RunError> run_ffmpeg(PreparedJob const& job, fs::path const& target,
+                                             TempOutput const& output, JobEvents const& events,
+                                             CancelToken const& cancel) {
+    process::Command const command{.program = job.ffmpeg,
+                                   .arguments = base_args(job.command, target),
+                                   .folder = input_folder(job.command).value_or(""),
+                                   .input = process::Stream::Pipe,
+                                   .output = process::Stream::Pipe,
+                                   .error = process::Stream::Pipe};
+    Sources const sources(job.command);
+    if (events.starting) events.starting(command.arguments);
+    auto child = process::spawn_child(command);
+    if (!child) return std::unexpected(Spawn{{child.error().code, child.error().text()}});
+
+    auto finished = TRY(follow(*std::move(child), output, job.expected_length, events.progress, cancel));
+    if (finished.exit_code != 0)
+        return std::unexpected(Failed{std::move(finished.error_lines), finished.exit_code});
+    if (auto fault = sources.fault(finished.error_lines))
+        return std::unexpected(Failed{with_reason(std::move(finished.error_lines), *std::move(fault)), 0});
+    return finished;
+}
+
+void tell_of_end(Finished const& finished, JobEvents const& events) {
+    if (!finished.end_reported && events.progress) events.progress({.fraction = 1, .ended = true});
+}
+
 } // namespace
 
 std::expected<void, RunError> check_output_free(PreparedJob const& job) {
@@ -209,35 +236,27 @@ std::expected<fs::path, RunError> run_job(PreparedJob job, JobEvents const& even
     auto const temporary = TRY(choose_temporary(job));
     TemporaryTarget const removed_at_the_end(temporary);
 
-    process::Command command{.program = job.ffmpeg,
-                             .folder = input_folder(job.command).value_or(""),
-                             .input = process::Stream::Pipe,
-                             .output = process::Stream::Pipe,
-                             .error = process::Stream::Pipe};
-    command.arguments =
-        base_args(job.command, job.is_sequence ? temporary.path / job.output.filename() : temporary.path);
-    Sources const sources(job.command);
-    if (events.starting) events.starting(command.arguments);
-    auto child = process::spawn_child(command);
-    if (!child) return std::unexpected(Spawn{{child.error().code, child.error().text()}});
-
-    auto finished = TRY(follow(*std::move(child), temporary, job.expected_length, events.progress, cancel));
-    if (finished.exit_code != 0)
-        return std::unexpected(Failed{std::move(finished.error_lines), finished.exit_code});
-    auto fault = sources.fault(finished.error_lines);
-    if (!fault) fault = output_fault(temporary, job.ffmpeg, finished.error_lines);
-    if (fault)
+    auto const target = job.is_sequence ? temporary.path / job.output.filename() : temporary.path;
+    auto finished = TRY(run_ffmpeg(job, target, temporary, events, cancel));
+    if (auto fault = output_fault(temporary, job.ffmpeg, finished.error_lines))
         return std::unexpected(Failed{with_reason(std::move(finished.error_lines), *std::move(fault)), 0});
     if (auto const encoder = video_encoder(job.command);
         encoder && finished.speed && finished.took >= shortest_measured_run)
         record_speed(*encoder, *finished.speed);
-    if (!finished.end_reported && events.progress) events.progress({.fraction = 1, .ended = true});
+    tell_of_end(finished, events);
 
     if (job.is_sequence)
         TRY(install_work_outputs(temporary.path, job.output));
     else
         TRY(install_output(temporary.path, job.output, job.replace_confirmed));
     return job.output;
+}
+
+std::expected<void, RunError> run_filter(PreparedJob const& job, JobEvents const& events,
+                                         CancelToken const& cancel) {
+    if (cancel.stop_requested()) return std::unexpected(WasCancelled{});
+    tell_of_end(TRY(run_ffmpeg(job, "-", {.path = job.output}, events, cancel)), events);
+    return {};
 }
 
 } // namespace aiselkwin_core::ffmpeg::run

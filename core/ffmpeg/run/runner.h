@@ -25,4 +25,9 @@ struct JobEvents {
 // this spares what comes before it.
 [[nodiscard]] std::expected<void, RunError> check_output_free(PreparedJob const& job);
 
+// Runs a job whose filter writes the output itself, while "-f null" throws away what ffmpeg makes of it. Nothing
+// is put in place: what the filter wrote is the caller's to judge and, after a failure, to remove.
+[[nodiscard]] std::expected<void, RunError> run_filter(PreparedJob const& job, JobEvents const& events,
+                                                       CancelToken const& cancel);
+
 } // namespace aiselkwin_core::ffmpeg::run

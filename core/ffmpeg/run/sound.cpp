@@ -15,7 +15,10 @@ public:
                                                  std::optional<Duration> expected_length,
                                                  std::function<void(std::optional<double>)> const& progress,
                                                  CancelToken const& cancel) const override {
-        PlainJob const sound{input, {"-vn", "-ac", "1", "-ar", "16000", "-c:a", "pcm_s16le", "-f", "wav"}};
+        // Where the sound begins after the picture, silence keeps the words at their time.
+        PlainJob const sound{input,
+                             {"-vn", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar", "16000",
+                              "-c:a", "pcm_s16le", "-f", "wav"}};
         auto const written =
             run_job({.command = sound,
                      .ffmpeg = ffmpeg_,

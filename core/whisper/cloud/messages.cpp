@@ -3,7 +3,6 @@
 #include "core/base/json.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
-#include "core/subtitles/formats.h"
 
 #include <algorithm>
 #include <atomic>
@@ -53,7 +52,7 @@ Form upload_form(std::string_view sound, SoundKind const& kind, std::string_view
     return {.content_type = "multipart/form-data; boundary=" + boundary, .body = std::move(body)};
 }
 
-std::expected<std::string, std::string> segments_to_srt(std::string_view answer) {
+std::expected<subtitles::SubtitleDocument, std::string> read_segments(std::string_view answer) {
     if (!text::is_valid_utf8(answer))
         return std::unexpected("the transcription service answered text that is not UTF-8");
     auto const value = json::parse(answer, json::DuplicateKeys::LastWins);
@@ -66,12 +65,11 @@ std::expected<std::string, std::string> segments_to_srt(std::string_view answer)
     for (auto const& segment : *segments) {
         auto const start = json::as_number(json::member(segment, "start")).value_or(0);
         auto const end = json::as_number(json::member(segment, "end")).value_or(start);
-        auto const words = json::as_text(json::member(segment, "text")).value_or("");
-        document.cues.push_back({.text = std::string(text::trim(words)),
+        document.cues.push_back({.text = json::as_text(json::member(segment, "text")).value_or(""),
                                  .start_ms = milliseconds(start),
                                  .end_ms = milliseconds(std::max(start, end))});
     }
-    return subtitles::formats::write_text(document);
+    return document;
 }
 
 } // namespace aiselkwin_core::whisper::cloud

@@ -2,6 +2,8 @@
 
 // What a transcription service is sent, and what its answer means as subtitles.
 
+#include "core/subtitles/document.h"
+
 #include <expected>
 #include <optional>
 #include <string>
@@ -22,7 +24,7 @@ struct Form {
 Form upload_form(std::string_view sound, SoundKind const& kind, std::string_view model,
                  std::optional<std::string> const& language);
 
-// SubRip text; empty when nothing is said in the film. The error is a text.
-[[nodiscard]] std::expected<std::string, std::string> segments_to_srt(std::string_view answer);
+// The error is a text.
+[[nodiscard]] std::expected<subtitles::SubtitleDocument, std::string> read_segments(std::string_view answer);
 
 } // namespace aiselkwin_core::whisper::cloud

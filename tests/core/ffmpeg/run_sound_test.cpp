@@ -86,6 +86,12 @@ TEST(SoundExtraction, WritesWhatSpeechEnginesRead) {
     EXPECT_EQ(info->audio_tracks[0].channels, 1U);
     EXPECT_EQ(info->audio_tracks[0].sample_rate, "16000");
     EXPECT_NEAR(info->duration.seconds(), 2, 0.1);
+
+    auto const film = aiselkwin_tests::small_film().native();
+    EXPECT_EQ(extract(aiselkwin_tests::media("late.mkv", {"-i", film, "-itsoffset", "0.5", "-i", film, "-map",
+                                                          "0:v", "-map", "1:a", "-c", "copy"})),
+              "");
+    EXPECT_NEAR(probe::probe_media_info("ffprobe", wav)->duration.seconds(), 2.5, 0.1);
 }
 
 } // namespace

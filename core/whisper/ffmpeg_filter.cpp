@@ -1,0 +1,86 @@
+#include "core/whisper/ffmpeg_filter.h"
+
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/ffmpeg/run/runner.h"
+#include "core/files.h"
+#include "core/subtitles/ops.h"
+
+#include <fmt/format.h>
+
+namespace aiselkwin_core::whisper {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr log::Logger logger{"aiselkwin_core::whisper::ffmpeg_filter"};
+
+// What the filter writes while it listens. It counts from 0 and may be cut off at any moment, so it never is
+// the result.
+class RawTranscript {
+public:
+    explicit RawTranscript(fs::path const& folder)
+        : path_(folder / files::free_output_name(folder, "heard.srt")) {}
+    RawTranscript(RawTranscript const&) = delete;
+    RawTranscript& operator=(RawTranscript const&) = delete;
+    ~RawTranscript() {
+        std::error_code ignored;
+        fs::remove(path_, ignored);
+    }
+    [[nodiscard]] fs::path const& path() const { return path_; }
+
+private:
+    fs::path path_;
+};
+
+std::string escaped(std::string_view value, std::string_view special) {
+    constexpr std::string_view blanks = " \t\n\v\f\r";
+    std::string result;
+    for (char const c : value) {
+        if (special.contains(c) || blanks.contains(c)) result += '\\';
+        result += c;
+    }
+    return result;
+}
+
+} // namespace
+
+std::string escape_value(std::string_view value) {
+    return escaped(escaped(value, "\\':="), "\\'[],;");
+}
+
+std::expected<fs::path, TranscriptionError>
+FfmpegWhisperTranscriber::transcribe(TranscriptionRequest const& request,
+                                     TranscriptionProgress const& progress, CancelToken const& token) const {
+    auto const* const model = std::get_if<Installed>(&request.model);
+    if (!model) return std::unexpected(ModelMissing{std::get<Missing>(request.model).model});
+    if (!available_) return std::unexpected(EngineUnavailable{});
+    TRY(check_language(request.language));
+
+    auto const media = path_parts::absolute(request.media);
+    RawTranscript const transcript(media.parent_path());
+    // By default the filter cuts the sound every three seconds, in the middle of words.
+    auto filter = fmt::format("whisper=model={}:language={}:destination={}:format=srt:queue=30",
+                              escape_value(path_parts::absolute(model->path).native()),
+                              request.language.value_or("auto"), escape_value(transcript.path().native()));
+    auto const run = ffmpeg::run::run_filter(
+        {.command = ffmpeg::run::PlainJob{media, {"-vn", "-af", std::move(filter), "-f", "null"}},
+         .ffmpeg = ffmpeg_,
+         .output = transcript.path(),
+         .expected_length = request.duration},
+        {.progress = [&](ffmpeg::run::ProgressUpdate const& update) { progress(update.fraction); }}, token);
+    if (!run && std::holds_alternative<ffmpeg::run::WasCancelled>(run.error()))
+        return std::unexpected(WasCancelled{});
+    if (!run) return std::unexpected(RunFailed{run.error()});
+    if (!files::is_plain_file(transcript.path())) return std::unexpected(NoSubtitles{});
+
+    auto heard = subtitles::ops::load(transcript.path());
+    if (!heard) return std::unexpected(Io{subtitles::text_of(heard.error())});
+    auto written = TRY(write_subtitles(std::move(heard->document), media));
+    logger.info("subtitles transcribed by the ffmpeg whisper filter into {}", path_parts::display(written));
+    return written;
+}
+
+} // namespace aiselkwin_core::whisper
