@@ -47,6 +47,7 @@ add_test(NAME gui_window
   COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh ${CMAKE_SOURCE_DIR}/tests/app/gui/window/check.py $<TARGET_FILE:gui_window_sample>)
 set_tests_properties(gui_window PROPERTIES TIMEOUT 300)
 add_tests(app app app)
+add_tests(app_session app/session session)
 foreach(module ui shell script)
   add_tests(app_${module} app/${module} app)
 endforeach()

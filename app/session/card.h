@@ -1,39 +1,228 @@
 #pragma once
 
-// One proposed work, from its check to its result. A phase owns what only it needs: its workers end when the
-// card leaves it, and a state that cannot exist cannot be written down.
+// One proposed work, from its check to its result. What it does is its kind; how far it is, its phase. A phase
+// owns what only it needs: its workers end when the card leaves it, and a state that cannot exist cannot be
+// written down.
+//
+// Views read a card and call Cards with its id; only the window's thread touches either.
 
+#include "app/session/card/errand.h"
 #include "app/session/player_state.h"
 #include "app/session/rows.h"
-#include "core/chat/parsed_action.h"
+#include "core/chat/translation.h"
+#include "core/ffmpeg/detect.h"
+#include "core/jobs/batch.h"
+#include "core/jobs/checks.h"
+#include "core/jobs/estimate.h"
+#include "core/jobs/proposal.h"
 #include "core/jobs/queue.h"
 #include "core/jobs/retry.h"
+#include "core/jobs/running_work.h"
+#include "core/jobs/workers.h"
+#include "core/subtitles/transcript.h"
+#include "core/whisper/models.h"
 
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
+#include <vector>
 
 namespace AiSelkwin::session {
 
 using core::jobs::CardId;
 
-namespace card_phase {
-struct Checking {};
-struct Refused {
+// An ffmpeg command that may run, and what it will cost.
+struct CheckedCommand {
+    core::ffmpeg::gate::PreparedCommand command;
+    bool replaces = false;        // its output exists already
+    bool picture_at_risk = false; // a copied picture may begin only at the next keyframe
+    std::optional<core::jobs::estimate::Estimate> estimate{};
+    std::optional<std::uint64_t> free_room{}; // on the output's disk
+    // The text to show when the output does not fit.
+    [[nodiscard]] std::optional<std::string> lack_of_room() const;
+};
+
+// Files that are joined, or laid over each other. The program writes the command once it has read them.
+struct Assembly {
+    struct Input {
+        std::string name;
+        std::optional<core::Duration> length{}; // none: not read yet
+    };
+    core::jobs::CheckedAssemble files;
+    std::vector<Input> inputs;
+    [[nodiscard]] bool in_a_corner() const { return files.action.mode == core::chat::AssembleMode::Pip; }
+};
+
+namespace card_kind {
+
+struct FfmpegCommand {
+    std::string written; // as the model gave it: told back to it when it fails
+    std::optional<core::jobs::ProposedCommand> proposed; // none: an assembly that is still read
+    std::optional<Assembly> assembly{};
+    std::optional<CheckedCommand> checked{};
+    std::optional<std::vector<std::string>> rewritten{}; // what ffmpeg got instead, after a measurement
+};
+struct Transcription {
+    std::string language; // a code, or "auto"
+    core::whisper::ModelStatus model;
+    bool on_this_machine = false; // by ffmpeg itself; else by the service that the settings name
+};
+struct SubtitleEdit {
+    core::jobs::SubtitleEditRequest request;
+};
+struct Translation {
+    struct Size {
+        std::size_t cues;
+        std::size_t requests;
+    };
+    core::chat::translation::TranslationRequest request;
+    // To whom the text goes; the error is a text: nobody is chosen.
+    std::expected<core::chat::translation::TranslationProvider, std::string> provider;
+    std::optional<Size> size{};
+};
+
+} // namespace card_kind
+using CardKind = std::variant<card_kind::FfmpegCommand, card_kind::Transcription, card_kind::SubtitleEdit,
+                              card_kind::Translation>;
+
+using Instant = std::chrono::steady_clock::time_point;
+
+// One file of a batch.
+namespace batch_line {
+struct Ready {};
+struct WouldReplace {};
+struct Waiting {};
+struct Running {
+    core::jobs::RunningWork work;
+    Instant since;
+    bool cancelled = false; // the work has not ended yet
+};
+struct Created {
+    std::string name;
+};
+struct NotRun {
     std::string reason;
 };
+} // namespace batch_line
+using BatchLineState = std::variant<batch_line::Ready, batch_line::WouldReplace, batch_line::Waiting,
+                                    batch_line::Running, batch_line::Created, batch_line::NotRun>;
+
+namespace card_phase {
+
+struct Checking { // the command, or the subtitles that are to be translated
+    Errand check;
+};
+struct FetchingModel { // for a transcription
+    double fraction = 0;
+    Errand download;
+};
+struct ModelMissing {
+    std::string reason; // the download failed, or was stopped; the user may ask again
+};
+
+enum class Question : std::uint8_t { ReplaceFile, LittleRoom };
+struct Ready {                          // waits for the user
+    std::optional<Question> question{}; // to be confirmed before it runs
+    Errand room{};                      // looks whether there is room by now
+    Errand encoders{};                  // finds out how fast this machine encodes
+    Errand preview{};
+    std::optional<std::string> no_preview{}; // why
+};
+struct Queued {
+    bool may_replace = false;
+};
+struct Running {
+    core::jobs::RunningWork work;
+    Instant since;
+};
+
+// What is found out about a media file that a command has made.
+struct OutputFacts {
+    core::ffmpeg::probe::MediaInfo media;
+    bool picture_lost = false; // the source has one
+};
+struct Done {
+    std::filesystem::path output;
+    std::optional<std::filesystem::path> first_of_series{}; // of numbered files
+    std::optional<std::string> note{};                      // which lines a translation left out
+    std::optional<bool> is_there{};                         // none: not looked at yet
+    std::optional<OutputFacts> facts{};
+    std::optional<core::ffmpeg::detect::LoudnessFigures> loudness{}; // both figures shown are there
+    std::optional<core::subtitles::transcript::SubtitleQa> quality{};
+    bool reencode_unanswered = false; // the folder did not answer: nothing was re-encoded
+    bool reencoded = false;           // a new card does it
+
+    Errand probe{}, reading{}, look{}, name{};
+    Instant looked{};
+};
+struct Failed {
+    std::string reason;
+    std::vector<std::string> error_lines; // the end of what ffmpeg printed
+};
+struct Refused {
+    std::string reason;
+    bool outside_folders = false; // the output; a folder that the user chooses would do
+};
 struct Dismissed {};
+struct Batch {
+    core::jobs::batch::BatchPlan plan;
+    std::vector<BatchLineState> lines; // one for each of the plan
+    bool may_replace = false;          // the user agreed
+    bool count_confirmed = false;
+    [[nodiscard]] std::size_t count_replacing() const;
+    [[nodiscard]] bool asks_for_count() const;       // so many files that the user has to agree
+    [[nodiscard]] bool runs(std::size_t line) const; // when the user clicks Run now
+};
+
 } // namespace card_phase
-using CardPhase = std::variant<card_phase::Checking, card_phase::Refused, card_phase::Dismissed>;
+using CardPhase =
+    std::variant<card_phase::Checking, card_phase::FetchingModel, card_phase::ModelMissing, card_phase::Ready,
+                 card_phase::Queued, card_phase::Running, card_phase::Done, card_phase::Failed,
+                 card_phase::Refused, card_phase::Dismissed, card_phase::Batch>;
+
+// What a card comes down to, for scripts and tests.
+enum class CardState : std::uint8_t {
+    Checking,
+    Ready,
+    Confirm,
+    Queued,
+    Refused,
+    Running,
+    Done,
+    Failed,
+    Dismissed,
+};
 
 struct ActionCard {
     CardId id;
     RowId under;
-    core::chat::ParsedAction action;
+    CardKind kind;
     std::string title;
-    Film film;
-    std::optional<core::jobs::retry::Attempts> attempts;
-    CardPhase phase;
+    std::string file_name;    // of the output, or of the subtitles that are worked on
+    std::string command_line; // or, where it is no command, what is done
+    Film film;                // that it was proposed for
+    std::optional<core::jobs::retry::Attempts> attempts{}; // of a corrected command
+    bool is_reencode = false;
+    CardPhase phase = card_phase::Dismissed{};
+
+    [[nodiscard]] CardState state() const;
+    [[nodiscard]] bool works() const; // a worker is at it: its conversation has to stay
+    template <class Kind> [[nodiscard]] Kind const* as() const { return std::get_if<Kind>(&kind); }
+    template <class Phase> [[nodiscard]] Phase const* in() const { return std::get_if<Phase>(&phase); }
+
+    [[nodiscard]] std::string shown_command() const; // what runs, or ran
+    [[nodiscard]] std::string shell_command() const; // the same, safe to be pasted into a shell
+    [[nodiscard]] std::string text_to_edit() const;  // for the composer
+    [[nodiscard]] std::optional<std::filesystem::path> result_file() const; // the first one of a series
+    [[nodiscard]] bool offers_reencode() const;
 };
+
+std::string text_of(ActionCard const& card); // "Failed("the disk is full")", for scripts
 
 } // namespace AiSelkwin::session

@@ -2,22 +2,35 @@
 
 // The cards of the conversation: each is one work that the model proposed, from its check to its result. They
 // move on by themselves, but none writes a file before the user has clicked Run.
+//
+//   auto const id = cards.propose(action); // the check begins
+//   cards.take_in(frame);                  // once a frame
+//   cards.run(*id);                        // the user's click: now, or when its turn comes
 
 #include "app/session/card.h"
 #include "app/session/player_state.h"
 #include "app/session/rows.h"
+#include "app/session/turn.h"
+#include "app/session/undo.h"
 #include "app/session/wish.h"
 #include "core/chat/parser.h"
 #include "core/ffmpeg/catalog/slot.h"
 #include "core/jobs/queue.h"
 #include "core/jobs/retry.h"
 #include "core/runtime.h"
+#include "core/secrets.h"
+#include "core/whisper/cloud.h"
 
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace AiSelkwin::session {
@@ -26,7 +39,7 @@ namespace AiSelkwin::session {
 struct ProposedAction {
     core::chat::parser::AcceptedAction action;
     RowId under;
-    Film film;                                        // it was proposed for; null: none was open
+    Film film;                                             // it was proposed for; null: none was open
     std::optional<core::jobs::retry::Attempts> attempts{}; // of the command that this one corrects
 };
 
@@ -41,37 +54,75 @@ struct RetryRequest {
 struct CardFrame {
     PlayerState const& player;
     Wishes& wishes;
-    std::uint8_t most_retries; // of the provider in use
-    std::function<void(RowKind, std::string)> show;                       // a row at the end
+    std::uint8_t most_retries;                                           // of the provider in use
+    std::function<void(RowKind, std::string)> show;                      // a row at the end
     std::function<void(std::filesystem::path const& video, std::string)> // a note in that film's conversation
         post_note;
 };
 
+// What the settings say of works.
+struct CardSettings {
+    std::optional<ProviderChoice> provider; // translates
+    SpeechModelChoice speech;
+    std::optional<std::string> spoken_language;             // where the model leaves it open
+    std::optional<core::whisper::CloudService> transcriber; // to whom the user agreed to send sound
+};
+
+struct CardServices { // tests give their own
+    std::shared_ptr<core::ffmpeg::catalog::CatalogSlot> catalogs =
+        std::make_shared<core::ffmpeg::catalog::CatalogSlot>();
+    std::shared_ptr<core::secrets::KeyStore const> keys{};
+    std::optional<core::jobs::journal::UndoJournal> journal = core::jobs::journal::open_journal();
+    core::jobs::TrashOperation trash = core::jobs::move_to_trash;
+};
+
 class Cards {
 public:
-    Cards(core::Wake wake, std::shared_ptr<core::ffmpeg::catalog::CatalogSlot> catalogs)
-        : wake_(std::move(wake)), catalogs_(std::move(catalogs)) {}
+    Cards(core::Wake wake, CardServices services);
 
-    CardId propose(ProposedAction proposed);
+    void use(CardSettings settings) { settings_ = std::move(settings); }
+    // The error says why this action gets no card.
+    std::expected<CardId, std::string> propose(ProposedAction proposed);
     void take_in(CardFrame const& frame); // once a frame: checks, works and the queue move on
+
+    // What the user does. Nothing happens where a card offers no such thing.
+    void run(CardId id); // asks first where a file or the room is at stake
+    void confirm(CardId id);
+    void cancel(CardId id);
+    void cancel_job(core::jobs::JobId id);         // one line of a batch, or the card
+    void agree_to_replace(CardId id, bool agreed); // a batch's files
+    void agree_to_count(CardId id);
+    void preview(CardId id);
+    void fetch_model(CardId id); // again
+    void reencode(CardId id);
+    void save_in(CardId id, std::filesystem::path const& folder); // of a refused output
+    void look_at_result(CardId id); // its view is on the screen: is the file still there?
 
     [[nodiscard]] std::span<ActionCard const> all() const { return cards_; } // in the order of their making
     [[nodiscard]] ActionCard const* find(CardId id) const;
     [[nodiscard]] std::span<core::jobs::Job const> jobs() const { return queue_.jobs(); }
+    [[nodiscard]] Undo& undo() { return undo_; }
+    [[nodiscard]] Undo const& undo() const { return undo_; }
 
     [[nodiscard]] bool busy() const; // something works: the conversation cannot be cleared
     // A card of this film still waits for its check or for the user: the conversation stays with the film.
     [[nodiscard]] bool awaits_user(Film const& film) const;
-    std::optional<RetryRequest> take_retry(); // the oldest one
+    std::optional<RetryRequest> take_retry();             // the oldest one
     [[nodiscard]] std::string created_files_text() const; // for the next turn: what works have created
     void clear();
+    void finish_by(Instant deadline); // the end of the program: every work is stopped and awaited
 
 private:
     core::Wake wake_;
-    std::shared_ptr<core::ffmpeg::catalog::CatalogSlot> catalogs_;
+    CardServices services_;
+    CardSettings settings_;
+    Film film_;                  // that the user works on
+    core::runtime::Tasks tasks_; // outlives the cards, whose errands it runs
+    Undo undo_;
     std::vector<ActionCard> cards_;
     core::jobs::JobQueue queue_;
     std::vector<RetryRequest> retries_;
+    std::vector<Wish> wished_; // between two frames
 };
 
 } // namespace AiSelkwin::session

@@ -53,10 +53,14 @@ chat::prompt::PromptContext prompt_of(PlayerState const& player) {
     return prompt;
 }
 
+CardServices card_services(ChatServices const& services) {
+    return {.catalogs = services.turns.catalogs, .keys = services.turns.keys};
+}
+
 } // namespace
 
 ChatView::ChatView(core::Wake wake, ChatServices services)
-    : services_(std::move(services)), cards_(wake, services_.turns.catalogs), tasks_(std::move(wake)) {}
+    : services_(std::move(services)), cards_(wake, card_services(services_)), tasks_(std::move(wake)) {}
 
 bool ChatView::submit_input(std::string_view text, std::vector<providers::ChatImage> const& images) {
     auto const trimmed = core::text::trim(text);
@@ -193,8 +197,11 @@ void ChatView::show_failure(SessionError const& error) {
 }
 
 void ChatView::apply_actions(chat::parser::ParsedReply reply, Film const& film, RowId under) {
-    for (auto& action : reply.actions)
-        cards_.propose({.action = std::move(action), .under = under, .film = film});
+    for (auto& action : reply.actions) {
+        auto const name = chat::spec_of(action.action).name;
+        auto const card = cards_.propose({.action = std::move(action), .under = under, .film = film});
+        if (!card) rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {name, card.error()}));
+    }
     for (auto const& refused : reply.rejected)
         rows_.append(RowKind::ActionFailed,
                      tr_args("Chat.ActionFailed",

@@ -4,10 +4,17 @@
 // after the page is drawn. A new kind of wish is a struct here and a case there; one that nobody serves does
 // not compile.
 
+#include "app/session/activity.h"
+#include "app/session/player_state.h"
 #include "app/session/transport_command.h"
+#include "core/jobs/preview.h"
+#include "core/jobs/queue.h"
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <variant>
@@ -36,11 +43,50 @@ struct Notify { // for a moment on the screen
     std::string text;
 };
 
+// Of the cards:
+struct ShowPreview { // in place of the film; its folder goes with the last who holds it
+    std::shared_ptr<core::jobs::preview::Preview const> preview;
+};
+struct ShowSubtitle { // over the film that it was made for
+    std::filesystem::path file;
+    Film film;
+};
+struct Compare { // a result with its source, side by side
+    std::filesystem::path result;
+    Film source;
+    std::vector<std::string> arguments; // that ffmpeg got: they tell which part of the source it is
+};
+struct OpenFile { // with the desktop's program for it
+    std::filesystem::path file;
+};
+struct ShowInFolder {
+    std::filesystem::path file;
+};
+struct PickOutputFolder { // for a card whose output may not go where it wanted to
+    core::jobs::CardId card;
+};
+struct KeepPreset { // in the settings
+    std::string name;
+    std::string command;
+};
+struct RefreshFolder {}; // files came or went beside the film
+struct Record {          // in the activity log
+    ActivityEvent event;
+};
+struct WorkEnded { // perhaps while the user was elsewhere
+    std::string label;
+    std::string target;
+    std::chrono::steady_clock::duration took;
+    bool failed;
+};
+
 } // namespace wish
 
 using Wish = std::variant<wish::PickVideo, wish::OpenVideo, wish::PickSubtitle, wish::PickFfmpegFolder,
                           wish::KeepFfmpegFolder, wish::KeepVolume, wish::RenewSound, wish::LeavePreview,
-                          wish::Notify>;
+                          wish::Notify, wish::ShowPreview, wish::ShowSubtitle, wish::Compare, wish::OpenFile,
+                          wish::ShowInFolder, wish::PickOutputFolder, wish::KeepPreset, wish::RefreshFolder,
+                          wish::Record, wish::WorkEnded>;
 
 // Belongs to the window's thread, as everybody who wishes.
 class Wishes {

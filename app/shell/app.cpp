@@ -1,5 +1,6 @@
 #include "app/shell/app.h"
 
+#include "app/platform/file_manager.h"
 #include "app/shell/dropped_files.h"
 #include "app/ui/look/theme.h"
 #include "core/base/log.h"
@@ -164,6 +165,10 @@ void App::move_chat() {
     chat_.follow(player_.state());
     chat_.use(provider_of(settings()));
     chat_.use(session::SpeechModelChoice{settings().whisper_model_name, settings().whisper_folder});
+    chat_.cards().use({.provider = provider_of(settings()),
+                       .speech = {settings().whisper_model_name, settings().whisper_folder},
+                       .spoken_language = settings().transcribe_language,
+                       .transcriber = core::whisper::transcription_choice(settings())});
     chat_.take_in(wishes_);
 }
 
@@ -223,7 +228,25 @@ void App::serve(session::Wish const& wish) {
             settings_.change([&](auto& settings) { settings.volume = volume.percent; });
         },
         [&](RenewSound) { renew_sound(); }, [&](LeavePreview) {},
-        [&](Notify const& notice) { notify(notice.text); });
+        [&](Notify const& notice) { notify(notice.text); }, [&](ShowPreview const&) {},
+        [&](ShowSubtitle const& made) {
+            if (core::player::same_film(made.film.get(), film_.get())) player_.load_subtitle_file(made.file);
+        },
+        [&](Compare const&) {},
+        [&](OpenFile const& open) {
+            platform::open_in_explorer(platform::ExplorerMode::Open, open.file);
+        },
+        [&](ShowInFolder const& shown) {
+            platform::open_in_explorer(platform::ExplorerMode::Reveal, shown.file);
+        },
+        [&](PickOutputFolder wanted) { pick_output_folder(wanted.card); },
+        [&](KeepPreset const& preset) {
+            settings_.change([&](auto& settings) {
+                if (!core::settings::upsert_preset(settings, preset.name, preset.command))
+                    logger.warn("chat: preset refused");
+            });
+        },
+        [&](RefreshFolder) {}, [&](Record const&) {}, [&](WorkEnded const&) {});
 }
 
 // A new film's folder is where the next dialog begins.

@@ -78,6 +78,7 @@ private:
     void pick_video();
     void pick_subtitle();
     void pick_ffmpeg_folder();
+    void pick_output_folder(core::jobs::CardId card);
     void renew_sound();
     void notify(std::string text);
 

@@ -51,6 +51,12 @@ void App::pick_ffmpeg_folder() {
                    });
 }
 
+void App::pick_output_folder(core::jobs::CardId card) {
+    dialogs_.start("output",
+                   {.title = std::string(tr("Card.SaveElsewhereTitle")), .filter = {}, .start = {}},
+                   [this, card](Path const& folder) { chat_.cards().save_in(card, folder); });
+}
+
 // A lost device is replaced by the one that is the default now. The old one may take its time to close.
 void App::renew_sound() {
     core::Receiver<platform::audio::Closed> closed;

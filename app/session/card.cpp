@@ -1,0 +1,121 @@
+#include "app/session/card.h"
+
+#include "app/session/card/texts.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+
+#include <algorithm>
+
+namespace AiSelkwin::session {
+
+namespace {
+
+namespace path_parts = core::path_parts;
+
+constexpr std::size_t most_unconfirmed = 50; // files that a batch works on without a further question
+
+} // namespace
+
+std::optional<std::string> CheckedCommand::lack_of_room() const {
+    auto const folder = path_parts::parent(command.output);
+    if (!estimate || !folder) return std::nullopt;
+    return core::jobs::estimate::not_enough_space_text(*estimate, free_room, *folder);
+}
+
+std::size_t card_phase::Batch::count_replacing() const {
+    return static_cast<std::size_t>(std::ranges::count_if(
+        lines, [](auto const& line) { return std::holds_alternative<batch_line::WouldReplace>(line); }));
+}
+
+bool card_phase::Batch::asks_for_count() const {
+    return plan.size() > most_unconfirmed;
+}
+
+bool card_phase::Batch::runs(std::size_t line) const {
+    if (asks_for_count() && !count_confirmed) return false;
+    return std::holds_alternative<batch_line::Ready>(lines.at(line)) ||
+           (may_replace && std::holds_alternative<batch_line::WouldReplace>(lines.at(line)));
+}
+
+CardState ActionCard::state() const {
+    using namespace card_phase;
+    return core::match(
+        phase, [](Checking const&) { return CardState::Checking; },
+        [](FetchingModel const&) { return CardState::Checking; },
+        [](ModelMissing const&) { return CardState::Refused; },
+        [](Ready const& ready) { return ready.question ? CardState::Confirm : CardState::Ready; },
+        [](Queued const&) { return CardState::Queued; }, [](Running const&) { return CardState::Running; },
+        [](Done const&) { return CardState::Done; }, [](Failed const&) { return CardState::Failed; },
+        [](Refused const&) { return CardState::Refused; },
+        [](Dismissed const&) { return CardState::Dismissed; },
+        [](Batch const& batch) {
+            auto const any = [&]<class Line>(std::in_place_type_t<Line>) {
+                return std::ranges::any_of(
+                    batch.lines, [](auto const& line) { return std::holds_alternative<Line>(line); });
+            };
+            if (any(std::in_place_type<batch_line::Running>)) return CardState::Running;
+            return any(std::in_place_type<batch_line::Waiting>) ? CardState::Queued : CardState::Ready;
+        });
+}
+
+bool ActionCard::works() const {
+    auto const* const ready = in<card_phase::Ready>();
+    auto const now = state();
+    return now == CardState::Checking || now == CardState::Running || (ready && ready->preview.under_way());
+}
+
+std::string ActionCard::shown_command() const {
+    auto const* const command = as<card_kind::FfmpegCommand>();
+    return command && command->rewritten ? card_texts::command_line_text(*command->rewritten) : command_line;
+}
+
+std::string ActionCard::shell_command() const {
+    auto const* const command = as<card_kind::FfmpegCommand>();
+    if (!command || !command->proposed) return command_line;
+    if (command->rewritten) return card_texts::shell_line(*command->rewritten);
+    auto const video = film ? std::optional(film->path()) : std::nullopt;
+    return card_texts::shell_line(card_texts::proposed_arguments(*command->proposed, video));
+}
+
+std::string ActionCard::text_to_edit() const {
+    auto const* const command = as<card_kind::FfmpegCommand>();
+    return command && command->checked ? command->written : command_line;
+}
+
+std::optional<std::filesystem::path> ActionCard::result_file() const {
+    auto const* const done = in<card_phase::Done>();
+    if (!done) return std::nullopt;
+    return done->first_of_series ? done->first_of_series : std::optional(done->output);
+}
+
+std::string text_of(ActionCard const& card) {
+    using namespace card_phase;
+    auto const with = [](std::string_view name, std::string_view text) {
+        return std::string(name) + "(" + core::text::quoted(text) + ")";
+    };
+    switch (card.state()) {
+    case CardState::Checking:
+        return "Checking";
+    case CardState::Ready:
+        return "Ready";
+    case CardState::Confirm:
+        return "Confirm";
+    case CardState::Queued:
+        return "Queued";
+    case CardState::Running:
+        return "Running";
+    case CardState::Dismissed:
+        return "Dismissed";
+    case CardState::Done:
+        return with("Done", path_parts::display(card.in<Done>()->output.filename()));
+    case CardState::Failed:
+        return with("Failed", card.in<Failed>()->reason);
+    case CardState::Refused:
+        break;
+    }
+    auto const* const missing = card.in<ModelMissing>();
+    return with("Refused", missing ? missing->reason : card.in<Refused>()->reason);
+}
+
+} // namespace AiSelkwin::session
