@@ -1,211 +1,206 @@
 #include "app/session/chat_view.h"
 
 #include "core/base/log.h"
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/i18n.h"
 
-#include <string>
+#include <algorithm>
+#include <ranges>
 #include <utility>
 
 namespace AiSelkwin::session {
 
 namespace {
 
-namespace chat = core::chat;
-namespace providers = core::providers;
-using chat::session::SessionError;
+namespace history_store = core::chat::history_store;
+using core::chat::history_store::StoredRole;
 using core::i18n::tr;
 using core::i18n::tr_args;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
 
-std::string attached_images_text(std::size_t count) {
-    return count == 1 ? std::string(tr("Chat.ImageAttached"))
-                      : tr_args("Chat.ImagesAttached", {std::to_string(count)});
-}
-
-bool is_blank(std::string_view text) {
-    return core::text::trim(text).empty();
-}
-
-chat::prompt::PromptContext prompt_of(PlayerState const& player) {
-    chat::prompt::PromptContext prompt{.audio_tracks = player.audio_tracks,
-                                       .subtitle_tracks = player.subtitle_tracks,
-                                       .position = static_cast<std::uint64_t>(player.position.seconds()),
-                                       .display_gpu = player.display_gpu};
-    auto const whole = [](core::Duration time) { return static_cast<std::uint64_t>(time.seconds()); };
-    if (player.markers.start) prompt.marker_start = whole(*player.markers.start);
-    if (player.markers.end) prompt.marker_end = whole(*player.markers.end);
-    if (!player.film) return prompt;
-    auto const& media = player.film->media;
-    prompt.video = chat::prompt::VideoFacts{.path = media.path,
-                                            .duration = whole(media.duration),
-                                            .video_codec = media.video_codec,
-                                            .resolution = media.resolution,
-                                            .frame_rate = media.frame_rate,
-                                            .size = media.size,
-                                            .audio_streams = media.audio_tracks,
-                                            .subtitle_streams = media.subtitle_tracks};
-    prompt.companions = player.film->beside.included;
-    prompt.pending = player.film->beside.pending;
-    prompt.folder_listed = true;
-    return prompt;
-}
-
 CardServices card_services(ChatServices const& services) {
     return {.catalogs = services.turns.catalogs, .keys = services.turns.keys};
 }
 
+ChatRow row_of(StoredMessage const& message) {
+    if (message.role == StoredRole::Assistant) return new_row(RowKind::Answer, message.text);
+    if (message.role == StoredRole::Action) return new_row(RowKind::ActionNote, message.text);
+    // Of pictures only the marks are kept that there were some.
+    constexpr std::string_view mark = "[image jointe]";
+    std::string_view text = core::text::trim_end(message.text);
+    std::size_t images = 0;
+    for (; text.ends_with(mark); ++images)
+        text = core::text::trim_end(text.substr(0, text.size() - mark.size()));
+    if (images == 0) return new_row(RowKind::User, message.text);
+    auto const note = attached_images_text(images);
+    return new_row(RowKind::User, text.empty() ? note : std::string(text) + "\n" + note);
+}
+
+core::providers::ChatMessage message_of(StoredMessage const& stored) {
+    return {.role = stored.role == StoredRole::User ? core::providers::ChatRole::User
+                                                    : core::providers::ChatRole::Assistant,
+            .text = stored.text,
+            .images = {}};
+}
+
+struct Report {
+    RowKind kind;
+    std::string text;
+};
+
+Report report_of(history_store::WriteReport const& report, std::string_view folder) {
+    auto const name = [](std::filesystem::path const& video) {
+        return core::path_parts::display(core::path_parts::file_name(video).value_or(""));
+    };
+    auto const error = [&](std::string_view key, std::filesystem::path const& video) {
+        return Report{RowKind::Error, tr_args(key, {name(video), folder})};
+    };
+    return core::match(
+        report, [&](history_store::NotSaved const& r) { return error("Chat.HistoryNotSaved", r.video); },
+        [&](history_store::WriteFailed const& r) { return error("Chat.HistoryWriteFailed", r.video); },
+        [&](history_store::NotCleared const& r) { return error("Chat.HistoryNotCleared", r.video); },
+        [&](history_store::CopiesKept const& r) {
+            return Report{RowKind::Note, tr_args("Chat.HistoryCopiesKept",
+                                                 {name(r.video), std::to_string(r.count), folder})};
+        });
+}
+
 } // namespace
 
+std::string attached_images_text(std::size_t count) {
+    return count < 2 ? std::string(tr("Chat.ImageAttached"))
+                     : tr_args("Chat.ImagesAttached", {std::to_string(count)});
+}
+
 ChatView::ChatView(core::Wake wake, ChatServices services)
-    : services_(std::move(services)), cards_(wake, card_services(services_)), tasks_(std::move(wake)) {}
+    : services_(std::move(services)), history_(wake, services_.history_folder),
+      cards_(wake, card_services(services_)), tasks_(std::move(wake)) {}
 
-bool ChatView::submit_input(std::string_view text, std::vector<providers::ChatImage> const& images) {
-    auto const trimmed = core::text::trim(text);
-    if ((trimmed.empty() && images.empty()) || running_ || session_->is_busy()) return false;
-    if (!provider_) {
-        rows_.append(RowKind::Error, std::string(tr("Chat.NoProvider")));
-        return false;
-    }
-    if (!provider_->model) {
-        rows_.append(RowKind::Error, tr_args("Chat.NoModel", {std::string(provider_->entry->name)}));
-        return false;
-    }
-    rows_.append(RowKind::User, trimmed.empty() ? attached_images_text(images.size()) : std::string(trimmed));
-    return start_turn(trimmed, images);
-}
-
-bool ChatView::start_turn(std::string_view text, std::vector<providers::ChatImage> const& images) {
-    TurnRequest request{.provider = *provider_,
-                        .text = std::string(text),
-                        .images = images,
-                        .film = player_.film,
-                        .ffmpeg = player_.ffmpeg,
-                        .prompt = prompt_of(player_),
-                        .prompt_tail = cards_.created_files_text(),
-                        .speech = speech_,
-                        .services = services_.turns,
-                        .session = session_};
-    logger.info("chat: turn sent to {} ({} chars, {} image(s))", provider_->entry->id,
-                core::text::count_characters(text), images.size());
-    running_ = RunningTurn{.answer_row = rows_.append(RowKind::Answer, {}), .film = player_.film};
-    tasks_.start<TurnEvent>(
-        "slk-turn",
-        [request = std::move(request)](core::CancelToken const& token,
-                                       core::Sender<TurnEvent> const& events) mutable {
-            return run_turn(std::move(request), events, token);
-        },
-        [this](TurnEvent const& event) { take_event(event); },
-        [this](std::optional<TurnOutcome> outcome) {
-            finish_turn(outcome ? *std::move(outcome)
-                                : std::unexpected(SessionError(providers::ProviderError(
-                                      providers::WasCancelled{}))));
-        });
-    return true;
-}
-
-void ChatView::stop() {
-    if (!running_) return;
-    running_->stopping = true;
-    tasks_.cancel("slk-turn");
-}
-
+// The film is followed before the turn moves on: what is said belongs to the conversation that is shown.
 void ChatView::take_in(Wishes& wishes) {
+    companions_.follow(player_);
+    follow_film();
     tasks_.take_in();
+    start_waiting_message();
+    carry_out_actions(wishes);
     cards_.take_in({.player = player_,
                     .wishes = wishes,
                     .most_retries = provider_ ? provider_->max_retries : std::uint8_t{0},
                     .show = [this](RowKind kind, std::string text) { rows_.append(kind, std::move(text)); },
-                    .post_note = [this](std::filesystem::path const&,
-                                        std::string text) { rows_.append(RowKind::ActionNote, std::move(text)); }});
+                    .post_note = [this](Path const& film,
+                                        std::string note) { post_note_for_video(film, std::move(note)); }});
+    send_capture();
+    start_retry();
+    show_write_reports();
+    mark_spans(wishes);
+    if (std::exchange(leaves_preview_, false) && player_.previewing) wishes.push(wish::LeavePreview{});
 }
 
-void ChatView::take_event(TurnEvent const& event) {
-    core::match(
-        event, [&](std::string const& piece) { take_text(piece); },
-        [&](chat::perception::PerceptionStatus const& status) { take_status(status); },
-        [&](chat::perception::MeasuredSpans const&) {});
+void ChatView::finish_by(std::chrono::steady_clock::time_point deadline) {
+    history_.finish_by(deadline);
 }
 
-void ChatView::take_text(std::string_view piece) {
-    auto* const row = rows_.find(running_->answer_row);
-    running_->text += piece;
-    if (!row) return;
-    // What goes on under a notice begins without the blank lines that parted it from what stands above.
-    if (row->text.empty() && running_->shown_above > 0) piece = core::text::trim_start(piece);
-    row->text += piece;
+bool ChatView::thinking() const {
+    return running_ && running_->answer.is_silent();
 }
 
-// The notice stands between what was said before the model looked and what it says after.
-void ChatView::take_status(chat::perception::PerceptionStatus const& status) {
-    auto notice = core::match(
-        status,
-        [](chat::perception::Analyzing const& analysis) {
-            return tr_args("Chat.Analyzing", {std::string(analysis.kind)});
-        },
-        [](chat::perception::Looking const& look) {
-            return tr_args("Chat.Looking", {std::to_string(look.images)});
-        },
-        [](chat::perception::ReadingTranscript) { return std::string(tr("Chat.ReadingTranscript")); });
-    auto* const answer = rows_.find(running_->answer_row);
-    if (answer && is_blank(answer->text)) rows_.remove(running_->answer_row);
-    else running_->shown_above = running_->text.size();
-    rows_.append(RowKind::Note, std::move(notice));
-    running_->answer_row = rows_.append(RowKind::Answer, {});
+std::optional<Hold> ChatView::hold() const {
+    if (!idle()) return Hold::Answering;
+    if (waiting_) return Hold::MessageWaits;
+    if (history_.history_pending()) return Hold::HistoryLoading;
+    return std::nullopt;
 }
 
-void ChatView::finish_turn(TurnOutcome outcome) {
-    auto const turn = std::exchange(running_, std::nullopt).value();
-    auto* const row = rows_.find(turn.answer_row);
-    if (!outcome) {
-        if (row && is_blank(row->text)) rows_.remove(turn.answer_row);
-        return show_failure(outcome.error());
+bool ChatView::can_send() const {
+    return !hold() && !(core::text::trim(composer.text).empty() && composer.images.empty());
+}
+
+std::optional<RowId> ChatView::offers_continue() const {
+    for (auto const& row : std::views::reverse(rows_.all())) {
+        if (row.offers_continue) return row.id;
+        if (!row.text.empty() && (row.kind == RowKind::User || row.kind == RowKind::Answer)) break;
     }
-    logger.info("chat: answer received ({} chars)", core::text::count_characters(outcome->text));
-    std::string_view rest = outcome->text;
-    auto const above = std::string_view(turn.text).substr(0, turn.shown_above);
-    if (rest.starts_with(above)) rest = core::text::trim_start(rest.substr(above.size()));
-    if (row) {
-        if (turn.shown_above == 0 || !is_blank(rest)) row->text = rest;
-        else if (is_blank(row->text)) rows_.remove(turn.answer_row);
-    }
-    auto under = rows_.last();
-    if (outcome->cut) {
-        under = rows_.append(RowKind::Note, std::string(tr("Chat.Truncated")));
-        rows_.find(under)->offers_continue = true;
-    }
-    apply_actions(std::move(outcome->reply), turn.film, under);
+    return std::nullopt;
 }
 
-void ChatView::show_failure(SessionError const& error) {
-    auto const* const failure = std::get_if<providers::ProviderError>(&error);
-    if (failure && std::holds_alternative<providers::WasCancelled>(*failure)) {
-        logger.info("chat: turn stopped");
-        rows_.append(RowKind::Note, std::string(tr("Chat.Stopped")));
-        return;
-    }
-    auto const text = chat::session::text_of(error);
-    logger.warn("chat: turn failed: {}", text);
-    std::string shown = tr_args("Chat.Error", {text});
-    if (failure && std::holds_alternative<providers::NoApiKey>(*failure))
-        shown = tr_args("Chat.NoApiKey", {std::string(provider_ ? provider_->entry->name : "")});
-    else if (std::holds_alternative<chat::session::EmptyAnswer>(error))
-        shown = std::string(tr("Chat.EmptyAnswer"));
-    rows_.append(RowKind::Error, std::move(shown));
+bool ChatView::idle() const {
+    return !running_ && !finished_ && !session_->is_busy();
 }
 
-void ChatView::apply_actions(chat::parser::ParsedReply reply, Film const& film, RowId under) {
-    for (auto& action : reply.actions) {
-        auto const name = chat::spec_of(action.action).name;
-        auto const card = cards_.propose({.action = std::move(action), .under = under, .film = film});
-        if (!card) rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {name, card.error()}));
+bool ChatView::conversation_busy() const {
+    return !idle() || capture_ || cards_.busy() || cards_.awaits_user(player_.film);
+}
+
+void ChatView::follow_film() {
+    auto const film = player_.film ? std::optional(player_.film->path()) : std::nullopt;
+    if (auto const messages = history_.follow(film, conversation_busy())) replace_with_history(*messages);
+}
+
+// What the user has just written for the film that opens stays, and so does bad news that nobody has read yet.
+void ChatView::replace_with_history(StoredMessages const& messages) {
+    std::vector<ChatRow> rows;
+    std::ranges::transform(messages, std::back_inserter(rows), row_of);
+    for (auto const& row : rows_.all())
+        if (waiting_ && std::ranges::find(waiting_->rows, row.id) != waiting_->rows.end())
+            rows.push_back(row);
+    start_afresh();
+    rows_.replace(std::move(rows));
+    std::vector<core::providers::ChatMessage> said;
+    std::ranges::transform(messages, std::back_inserter(said), message_of);
+    session_->restore_messages(std::move(said));
+}
+
+void ChatView::start_afresh() {
+    session_ = std::make_shared<core::chat::session::ChatSession>();
+    rows_.clear();
+    cards_.clear();
+}
+
+bool ChatView::clear_conversation() {
+    if (!idle() || capture_ || cards_.busy()) {
+        logger.info("the conversation is not cleared: an answer, a capture or a command is running");
+        return false;
     }
-    for (auto const& refused : reply.rejected)
-        rows_.append(RowKind::ActionFailed,
-                     tr_args("Chat.ActionFailed",
-                             {refused.action.value_or("?"), chat::parser::text_of(refused.reason)}));
+    start_afresh();
+    history_.clear();
+    search.close();
+    if (auto waiting = std::exchange(waiting_, std::nullopt)) give_back(std::move(waiting->typed));
+    return true;
+}
+
+void ChatView::post_note_for_video(Path const& film, std::string note) {
+    if (history_.post_note_for_video(film, note)) rows_.append(RowKind::ActionNote, std::move(note));
+}
+
+void ChatView::show_write_reports() {
+    if (!idle() || history_.history_pending()) return;
+    for (auto const& report : history_.drain_write_reports()) {
+        auto [kind, text] = report_of(report, core::path_parts::display(history_.folder()));
+        show_once(kind, std::move(text));
+    }
+}
+
+void ChatView::show_once(RowKind kind, std::string text) {
+    auto const rows = rows_.all();
+    if (rows.empty() || rows.back().text != text) rows_.append(kind, std::move(text));
+}
+
+// The film's bar shows what the model has measured, also after the film came back from a preview.
+void ChatView::mark_spans(Wishes& wishes) {
+    if (marked_film_ == player_.film || player_.previewing) return;
+    marked_film_ = player_.film;
+    if (!player_.film) return;
+    std::erase_if(measured_, [&](auto const& spans) {
+        return !core::path_parts::same(spans.video, player_.film->path());
+    });
+    if (measured_.empty()) return;
+    std::vector<core::chat::perception::MeasuredItem> items;
+    for (auto const& spans : measured_)
+        items.insert(items.end(), spans.items.begin(), spans.items.end());
+    wishes.push(wish::MarkSpans{.film = player_.film->path(), .spans = std::move(items)});
 }
 
 } // namespace AiSelkwin::session

@@ -4,17 +4,28 @@
 // and call it; it answers with rows, cards and wishes, and never sees the window.
 //
 //   chat.follow(player_state);      // once a frame, then
-//   chat.take_in(now, wishes);      // answers are taken in, the turn, the cards and the queue move on
+//   chat.take_in(wishes);           // answers are taken in, the turn, the cards and the queue move on
 //   for (auto const& row : chat.rows()) ...
 
 #include "app/session/cards.h"
+#include "app/session/companions.h"
+#include "app/session/composer.h"
+#include "app/session/history.h"
 #include "app/session/player_state.h"
 #include "app/session/rows.h"
+#include "app/session/search.h"
+#include "app/session/streamed_answer.h"
 #include "app/session/turn.h"
 #include "app/session/wish.h"
+#include "core/chat/parsed_action.h"
 #include "core/chat/session.h"
 #include "core/runtime.h"
 
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <span>
@@ -24,59 +35,163 @@
 
 namespace AiSelkwin::session {
 
+std::string attached_images_text(std::size_t count);
+
 struct ChatServices { // tests give their own
     TurnServices turns;
     std::optional<std::filesystem::path> history_folder; // none: conversations last until the program ends
 };
 
+// Something to ask that one click puts into the composer: the user's presets, and what suits the film.
+struct ReadyText {
+    std::string label;
+    std::string text;
+};
+
+// Why no message can be sent just now. What was written stays in the composer.
+enum class Hold : std::uint8_t {
+    Answering,
+    MessageWaits,   // for the film that is being opened
+    HistoryLoading, // the film's conversation is on its way
+};
+
 class ChatView {
 public:
+    using Path = std::filesystem::path;
+
     ChatView(core::Wake wake, ChatServices services);
 
-    // What the user does. False: nothing was taken, and the composer keeps it all.
-    bool submit_input(std::string_view text, std::vector<core::providers::ChatImage> const& images);
+    // What the user does. `composer` is theirs: the text field works on its text, and a picture may be removed.
+    Composer composer;
+    Search search;
+    bool submit_input(); // what the composer holds; it is emptied only when that was sent
+    bool submit_input(std::string_view text); // in the user's name, as "continue"; the composer stays
     void stop();
+    bool clear_conversation(); // also what is stored of it; false, and nothing happens, while something works
+    void capture_frame();      // the picture becomes one of the composer's
+    void attach_pictures(std::vector<Path> files);
+    Companions::Dropped include_dropped(Path const& film, Path const& file);
 
     // What the application tells it.
     void follow(PlayerState player) { player_ = std::move(player); }
     void use(std::optional<ProviderChoice> provider) { provider_ = std::move(provider); }
     void use(SpeechModelChoice speech) { speech_ = std::move(speech); }
+    void offer(std::vector<ReadyText> texts) { ready_texts_ = std::move(texts); }
+    // What became of a wish::RunCommand, at once or later. `name` is the command's, or "app_command".
+    void report_action_outcome(RowId asked_by, std::string_view name,
+                               core::chat::ActionOutcome const& outcome);
+    void post_note_for_video(Path const& film, std::string note); // also when another film's is shown
 
-    void take_in(Wishes& wishes); // once a frame
+    void take_in(Wishes& wishes);                                   // once a frame
+    void finish_by(std::chrono::steady_clock::time_point deadline); // the end of the program: it is saved
 
     // What the views draw.
     [[nodiscard]] std::span<ChatRow const> rows() const { return rows_.all(); }
     [[nodiscard]] Cards& cards() { return cards_; }
     [[nodiscard]] Cards const& cards() const { return cards_; }
+    [[nodiscard]] std::span<ReadyText const> ready_texts() const { return ready_texts_; }
+    [[nodiscard]] PlayerState const& player() const { return player_; }
+
     [[nodiscard]] bool answering() const { return running_.has_value(); }
     [[nodiscard]] bool stopping() const { return running_ && running_->stopping; }
+    [[nodiscard]] bool thinking() const; // the model has not said a word yet
+    [[nodiscard]] std::optional<Hold> hold() const;
+    [[nodiscard]] bool can_send() const; // there is something to send, and nothing holds it
+    [[nodiscard]] bool can_capture() const { return player_.film && player_.ffmpeg && !capture_; }
+    // The note of a cut answer that can still be continued: the button stands under it.
+    [[nodiscard]] std::optional<RowId> offers_continue() const;
 
 private:
+    struct Question { // on its way to the model
+        std::string text;
+        std::vector<core::providers::ChatImage> images{};
+        PlayerState player; // the film that it is about
+        Composer typed{};   // comes back to the user when nobody answers
+        std::optional<RetryRequest> retry{};
+        bool of_capture = false;
+    };
     struct RunningTurn {
-        RowId answer_row;
-        Film film;          // as it was sent
-        std::string text{}; // streamed so far
-        std::size_t shown_above = 0; // how much of it stands in earlier rows of this turn
+        StreamedAnswer answer;
+        Question question; // without what was sent
         bool stopping = false;
     };
+    struct WaitingMessage { // for the film that is being opened
+        Composer typed;
+        std::vector<RowId> rows;
+    };
+    struct FinishedAnswer { // whose actions are carried out, one after the other
+        core::chat::parser::ParsedReply reply;
+        Film film;   // for which they were proposed
+        RowId under; // the next outcome, or card
+        bool of_capture;
+        std::size_t next = 0;
+        std::optional<core::Duration> position{}; // where its own commands have led the player
+        std::size_t captures = 0;
+        bool reading_folder = false;
+        bool left_preview = false;
+    };
+    struct Capture {
+        Film film;
+        bool for_model;
+        std::optional<core::providers::ChatImage> picture{}; // waits until the model can be asked
+    };
 
-    bool start_turn(std::string_view text, std::vector<core::providers::ChatImage> const& images);
+    // Turns: chat_view/turns.cpp
+    bool submit(Composer message);
+    bool refuse_without_model();
+    void start_turn(Question question);
     void take_event(TurnEvent const& event);
-    void take_text(std::string_view piece);
-    void take_status(core::chat::perception::PerceptionStatus const& status);
     void finish_turn(TurnOutcome outcome);
     void show_failure(core::chat::session::SessionError const& error);
-    void apply_actions(core::chat::parser::ParsedReply reply, Film const& film, RowId under);
+    void give_back(Composer typed);
+    void keep_conversation();
+    void finish_retry(TurnAnswer answer, RetryRequest const& retry);
+    void start_waiting_message();
+    void start_retry();
+
+    // What an answer does at once: chat_view/actions.cpp
+    void carry_out_actions(Wishes& wishes);
+    void refuse_for_other_film(Wishes& wishes);
+    void carry_out(core::chat::parser::AcceptedAction action, Wishes& wishes);
+    void run_command(core::chat::AppCommand action, std::vector<Path> const& paths, Wishes& wishes);
+    void refresh_directory();
+    void tell_outcome(std::string_view name, core::chat::ActionOutcome const& outcome);
+    void end_actions();
+
+    // Frames for the model and the composer: chat_view/pictures.cpp
+    void start_capture(bool for_model, core::Duration position);
+    void take_capture(std::optional<ComposerImage> picture);
+    void send_capture();
+
+    // The conversation of each film
+    [[nodiscard]] bool idle() const;
+    [[nodiscard]] bool conversation_busy() const;
+    void follow_film();
+    void replace_with_history(StoredMessages const& messages);
+    void start_afresh();
+    void show_write_reports();
+    void mark_spans(Wishes& wishes);
+    void show_once(RowKind kind, std::string text); // unless it is the last thing that was said
 
     ChatServices services_;
     PlayerState player_;
     std::optional<ProviderChoice> provider_;
     SpeechModelChoice speech_;
+    std::vector<ReadyText> ready_texts_;
 
     Rows rows_;
+    History history_;
+    Companions companions_;
     std::shared_ptr<core::chat::session::ChatSession> session_ =
         std::make_shared<core::chat::session::ChatSession>();
     std::optional<RunningTurn> running_;
+    std::optional<WaitingMessage> waiting_;
+    std::optional<FinishedAnswer> finished_;
+    std::optional<Capture> capture_;
+    std::vector<core::chat::perception::MeasuredSpans> measured_; // the newest of each kind
+    Film marked_film_;                                            // whose position bar shows them
+    bool leaves_preview_ = false;
+    std::uint64_t attached_ = 0; // times that pictures were dropped
     Cards cards_;
     core::runtime::Tasks tasks_; // the last member: its end comes first
 };

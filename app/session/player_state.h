@@ -21,6 +21,7 @@ using Film = std::shared_ptr<core::player::OpenedVideo const>; // null: none
 struct PlayerState {
     Film film;            // that the user works on: during a preview, the one that comes back after it
     bool opening = false; // another one is on its way
+    bool previewing = false;
     core::Duration position{};
     core::player::markers::Markers markers{};
     std::vector<std::string> audio_tracks{}; // as the bar under the picture names them

@@ -1,6 +1,7 @@
 #include "app/session/rows.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace AiSelkwin::session {
@@ -14,18 +15,23 @@ RowId next_id() {
 
 } // namespace
 
+ChatRow new_row(RowKind kind, std::string text) {
+    return {.id = next_id(), .kind = kind, .text = std::move(text)};
+}
+
 RowId Rows::append(RowKind kind, std::string text) {
-    return rows_.emplace_back(ChatRow{next_id(), kind, std::move(text)}).id;
+    return rows_.emplace_back(new_row(kind, std::move(text))).id;
 }
 
 RowId Rows::insert_after(RowId place, RowKind kind, std::string text) {
     auto const found = std::ranges::find(rows_, place, &ChatRow::id);
     auto const next = found == rows_.end() ? found : std::next(found);
-    return rows_.insert(next, ChatRow{next_id(), kind, std::move(text)})->id;
+    return rows_.insert(next, new_row(kind, std::move(text)))->id;
 }
 
-void Rows::remove(RowId id) {
-    std::erase_if(rows_, [&](ChatRow const& row) { return row.id == id; });
+RowId Rows::insert_before(RowId place, RowKind kind, std::string text) {
+    auto const found = std::ranges::find(rows_, place, &ChatRow::id);
+    return rows_.insert(found, new_row(kind, std::move(text)))->id;
 }
 
 ChatRow* Rows::find(RowId id) {

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace AiSelkwin::session {
@@ -29,7 +30,8 @@ class Rows {
 public:
     RowId append(RowKind kind, std::string text);
     RowId insert_after(RowId place, RowKind kind, std::string text); // at the end when `place` is gone
-    void remove(RowId id);
+    RowId insert_before(RowId place, RowKind kind, std::string text);
+    void replace(std::vector<ChatRow> rows) { rows_ = std::move(rows); }
     void clear() { rows_.clear(); }
 
     [[nodiscard]] std::span<ChatRow const> all() const { return rows_; }
@@ -39,5 +41,7 @@ public:
 private:
     std::vector<ChatRow> rows_;
 };
+
+ChatRow new_row(RowKind kind, std::string text);
 
 } // namespace AiSelkwin::session

@@ -53,10 +53,10 @@ struct TurnRequest {
     ProviderChoice provider;
     std::string text;
     std::vector<core::providers::ChatImage> images;
-    Film film;                                       // that the user sees
-    std::optional<std::filesystem::path> ffmpeg;     // also without a film
-    core::chat::prompt::PromptContext prompt;        // as far as the window knows it
-    std::string prompt_tail;                         // added to the system prompt
+    Film film;                                   // that the user sees
+    std::optional<std::filesystem::path> ffmpeg; // also without a film
+    core::chat::prompt::PromptContext prompt;    // as far as the window knows it
+    std::string prompt_tail;                     // added to the system prompt
     SpeechModelChoice speech;
     TurnServices services;
     std::shared_ptr<core::chat::session::ChatSession> session;
@@ -67,9 +67,9 @@ using TurnEvent = std::variant<std::string, core::chat::perception::PerceptionSt
                                core::chat::perception::MeasuredSpans>;
 
 struct TurnAnswer {
-    std::string text;                     // as it is shown
+    std::string text;                      // as it is shown
     core::chat::parser::ParsedReply reply; // with its actions
-    bool cut = false;                     // at the model's length limit
+    bool cut = false;                      // at the model's length limit
 };
 using TurnOutcome = std::expected<TurnAnswer, core::chat::session::SessionError>;
 

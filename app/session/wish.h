@@ -6,7 +6,10 @@
 
 #include "app/session/activity.h"
 #include "app/session/player_state.h"
+#include "app/session/rows.h"
 #include "app/session/transport_command.h"
+#include "core/chat/perception.h"
+#include "core/chat/ui_command.h"
 #include "core/jobs/preview.h"
 #include "core/jobs/queue.h"
 
@@ -41,6 +44,25 @@ struct RenewSound {}; // the sound card is lost, or was never opened
 struct LeavePreview {};
 struct Notify { // for a moment on the screen
     std::string text;
+};
+
+// Of the model, for the player:
+struct DrivePlayer {
+    TransportCommand command;
+};
+struct SetVolume { // also in the settings
+    std::uint8_t percent;
+};
+struct MarkSpans { // on the film's position bar: what the model has measured
+    std::filesystem::path film;
+    std::vector<core::chat::perception::MeasuredItem> spans;
+};
+// A command of the program. Whoever runs it tells what became of it with ChatView::report_action_outcome, in this
+// frame or later, and hands `asked_by` back; where there is nothing to tell, nobody needs to. The four that play,
+// pause, jump and stop have their outcome already. What a path leads to was checked.
+struct RunCommand {
+    core::chat::UiCommand command;
+    RowId asked_by;
 };
 
 // Of the cards:
@@ -84,7 +106,8 @@ struct WorkEnded { // perhaps while the user was elsewhere
 
 using Wish = std::variant<wish::PickVideo, wish::OpenVideo, wish::PickSubtitle, wish::PickFfmpegFolder,
                           wish::KeepFfmpegFolder, wish::KeepVolume, wish::RenewSound, wish::LeavePreview,
-                          wish::Notify, wish::ShowPreview, wish::ShowSubtitle, wish::Compare, wish::OpenFile,
+                          wish::Notify, wish::DrivePlayer, wish::SetVolume, wish::MarkSpans, wish::RunCommand,
+                          wish::ShowPreview, wish::ShowSubtitle, wish::Compare, wish::OpenFile,
                           wish::ShowInFolder, wish::PickOutputFolder, wish::KeepPreset, wish::RefreshFolder,
                           wish::Record, wish::WorkEnded>;
 

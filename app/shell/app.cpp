@@ -38,20 +38,6 @@ bool is_playable(fs::path const& path) {
     return kind == MediaKind::Video || kind == MediaKind::Audio;
 }
 
-std::optional<session::ProviderChoice> provider_of(core::settings::Settings const& settings) {
-    auto const* const entry = core::providers::catalog::entry_by_id(settings.active_provider);
-    if (!entry) return std::nullopt;
-    session::ProviderChoice choice{.entry = entry,
-                                   .local_server = settings.ollama_base_url,
-                                   .max_retries = settings.max_ffmpeg_retries};
-    auto const chosen = settings.provider_models.find(settings.active_provider);
-    if (chosen != settings.provider_models.end())
-        choice.model = chosen->second;
-    else if (entry->default_model)
-        choice.model = std::string(*entry->default_model);
-    return choice;
-}
-
 } // namespace
 
 session::ChatServices chat_services() {
@@ -68,6 +54,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       dialogs_(std::move(services.ask_for_file), wake_),
       markers_(std::make_shared<core::player::markers::MarkersStore>(std::move(services.markers_folder))),
       player_(wake_, wishes_, markers_), chat_(wake_, std::move(services.chat)),
+      provider_address_(std::move(services.provider_address)),
       window_({settings().window_size, settings().window_position, settings().window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
       video_from_command_line_(wanted.video), instance_requests_(std::move(requests)),
@@ -161,17 +148,6 @@ void App::restore_last_video() {
                 .tell_if_missing = false});
 }
 
-void App::move_chat() {
-    chat_.follow(player_.state());
-    chat_.use(provider_of(settings()));
-    chat_.use(session::SpeechModelChoice{settings().whisper_model_name, settings().whisper_folder});
-    chat_.cards().use({.provider = provider_of(settings()),
-                       .speech = {settings().whisper_model_name, settings().whisper_folder},
-                       .spoken_language = settings().transcribe_language,
-                       .transcriber = core::whisper::transcription_choice(settings())});
-    chat_.take_in(wishes_);
-}
-
 void App::choose_theme() {
     bool dark = desktop_.prefers_dark();
     if (settings().theme == "dark" || settings().theme == "light") dark = settings().theme == "dark";
@@ -228,14 +204,19 @@ void App::serve(session::Wish const& wish) {
             settings_.change([&](auto& settings) { settings.volume = volume.percent; });
         },
         [&](RenewSound) { renew_sound(); }, [&](LeavePreview) {},
-        [&](Notify const& notice) { notify(notice.text); }, [&](ShowPreview const&) {},
+        [&](Notify const& notice) { notify(notice.text); },
+        [&](DrivePlayer const& drive) { player_.route_command(drive.command); },
+        [&](SetVolume volume) {
+            player_.set_volume(volume.percent);
+            settings_.change([&](auto& settings) { settings.volume = volume.percent; });
+        },
+        [&](MarkSpans const& found) { mark_spans(found); }, [&](RunCommand const&) {},
+        [&](ShowPreview const&) {},
         [&](ShowSubtitle const& made) {
             if (core::player::same_film(made.film.get(), film_.get())) player_.load_subtitle_file(made.file);
         },
         [&](Compare const&) {},
-        [&](OpenFile const& open) {
-            platform::open_in_explorer(platform::ExplorerMode::Open, open.file);
-        },
+        [&](OpenFile const& open) { platform::open_in_explorer(platform::ExplorerMode::Open, open.file); },
         [&](ShowInFolder const& shown) {
             platform::open_in_explorer(platform::ExplorerMode::Reveal, shown.file);
         },

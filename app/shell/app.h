@@ -35,6 +35,7 @@ struct AppServices {
     AskForFile ask_for_file = platform::dialogs::ask;
     std::optional<std::filesystem::path> markers_folder = core::player::markers::markers_dir();
     session::ChatServices chat = chat_services();
+    std::optional<std::string> provider_address{}; // in the place of the provider's own
 };
 
 class App {
@@ -80,6 +81,7 @@ private:
     void pick_ffmpeg_folder();
     void pick_output_folder(core::jobs::CardId card);
     void renew_sound();
+    void mark_spans(session::wish::MarkSpans const& found);
     void notify(std::string text);
 
     gui::Context& context_;
@@ -94,6 +96,7 @@ private:
     std::shared_ptr<core::player::markers::MarkersStore> markers_;
     ui::PlayerView player_;
     session::ChatView chat_;
+    std::optional<std::string> provider_address_;
     ui::MainWindow main_window_;
     ui::toast::Toast toast_;
     WindowKeeper window_;

@@ -46,7 +46,8 @@ PlayerView::Film PlayerView::working_film() const {
 }
 
 session::PlayerState PlayerView::state() const {
-    session::PlayerState state{.film = working_film(), .opening = opening_.has_value()};
+    session::PlayerState state{
+        .film = working_film(), .opening = opening_.has_value(), .previewing = previewing};
     if (auto const* const found = std::get_if<FfmpegSetup::Location>(&ffmpeg_setup.presence()))
         state.ffmpeg = found->ffmpeg;
     if (!loaded_) return state;

@@ -1,0 +1,266 @@
+// A turn, from the user's message to the finished answer.
+
+#include "app/session/chat_view.h"
+
+#include "core/base/log.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/i18n.h"
+#include "core/vision/capture.h"
+
+#include <algorithm>
+#include <chrono>
+#include <iterator>
+#include <utility>
+
+namespace AiSelkwin::session {
+
+namespace {
+
+namespace chat = core::chat;
+namespace providers = core::providers;
+using chat::session::SessionError;
+using core::i18n::tr;
+using core::i18n::tr_args;
+
+constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
+constexpr char const* turn_task = "slk-turn";
+
+chat::prompt::PromptContext prompt_of(PlayerState const& player, Companions::FolderScan const& beside) {
+    chat::prompt::PromptContext prompt{.audio_tracks = player.audio_tracks,
+                                       .subtitle_tracks = player.subtitle_tracks,
+                                       .position = static_cast<std::uint64_t>(player.position.seconds()),
+                                       .display_gpu = player.display_gpu};
+    auto const whole = [](core::Duration time) { return static_cast<std::uint64_t>(time.seconds()); };
+    if (player.markers.start) prompt.marker_start = whole(*player.markers.start);
+    if (player.markers.end) prompt.marker_end = whole(*player.markers.end);
+    if (!player.film) return prompt;
+    auto const& media = player.film->media;
+    prompt.video = chat::prompt::VideoFacts{.path = media.path,
+                                            .duration = whole(media.duration),
+                                            .video_codec = media.video_codec,
+                                            .resolution = media.resolution,
+                                            .frame_rate = media.frame_rate,
+                                            .size = media.size,
+                                            .audio_streams = media.audio_tracks,
+                                            .subtitle_streams = media.subtitle_tracks};
+    prompt.companions = beside.included;
+    prompt.pending = beside.pending;
+    prompt.folder_listed = true;
+    return prompt;
+}
+
+std::string shown_text(Composer const& message) {
+    auto const text = core::text::trim(message.text);
+    return text.empty() ? attached_images_text(message.images.size()) : std::string(text);
+}
+
+std::vector<providers::ChatImage> pictures_of(Composer const& message) {
+    std::vector<providers::ChatImage> pictures;
+    std::ranges::transform(message.images, std::back_inserter(pictures), &ComposerImage::image);
+    return pictures;
+}
+
+bool was_stopped(SessionError const& error) {
+    auto const* const failure = std::get_if<providers::ProviderError>(&error);
+    return failure && std::holds_alternative<providers::WasCancelled>(*failure);
+}
+
+} // namespace
+
+bool ChatView::submit_input() {
+    if (!submit(composer)) return false;
+    composer = {};
+    return true;
+}
+
+bool ChatView::submit_input(std::string_view text) {
+    return submit({.text = std::string(text)});
+}
+
+bool ChatView::submit(Composer message) {
+    if (core::text::trim(message.text).empty() && message.images.empty()) return false;
+    auto const held = hold();
+    if (held == Hold::HistoryLoading) show_once(RowKind::Note, std::string(tr("Chat.HistoryLoading")));
+    if (held || refuse_without_model()) return false;
+    leaves_preview_ = true;
+    auto const row = rows_.append(RowKind::User, shown_text(message));
+    if (player_.opening && !player_.film) {
+        auto const note = rows_.append(RowKind::Note, std::string(tr("Chat.VideoOpening")));
+        waiting_ = WaitingMessage{.typed = std::move(message), .rows = {row, note}};
+        return true;
+    }
+    start_turn({.text = std::string(core::text::trim(message.text)),
+                .images = pictures_of(message),
+                .player = player_,
+                .typed = std::move(message)});
+    return true;
+}
+
+bool ChatView::refuse_without_model() {
+    if (!provider_)
+        show_once(RowKind::Error, std::string(tr("Chat.NoProvider")));
+    else if (!provider_->model)
+        show_once(RowKind::Error, tr_args("Chat.NoModel", {provider_->entry->name}));
+    else
+        return false;
+    return true;
+}
+
+void ChatView::start_waiting_message() {
+    if (!waiting_ || player_.opening || history_.history_pending() || !idle()) return;
+    auto typed = std::exchange(waiting_, std::nullopt)->typed;
+    start_turn({.text = std::string(core::text::trim(typed.text)),
+                .images = pictures_of(typed),
+                .player = player_,
+                .typed = std::move(typed)});
+}
+
+void ChatView::start_turn(Question question) {
+    if (refuse_without_model()) return give_back(std::move(question.typed));
+    auto const& entry = *provider_->entry;
+    auto images = std::exchange(question.images, {});
+    auto text = std::exchange(question.text, {});
+    if (auto notice = core::vision::capture::vision_notice(entry.id, *provider_->model, images))
+        rows_.append(RowKind::Note, *std::move(notice));
+    logger.info("chat: {} sent to {} ({} chars, {} image(s))", question.retry ? "ffmpeg retry" : "turn",
+                entry.id, core::text::count_characters(text), images.size());
+    TurnRequest request{.provider = *provider_,
+                        .text = std::move(text),
+                        .images = std::move(images),
+                        .film = question.player.film,
+                        .ffmpeg = question.player.ffmpeg,
+                        .prompt = prompt_of(question.player, companions_.scan()),
+                        .prompt_tail = cards_.created_files_text(),
+                        .speech = speech_,
+                        .services = services_.turns,
+                        .session = session_};
+    running_.emplace(RunningTurn{.answer = StreamedAnswer(rows_), .question = std::move(question)});
+    tasks_.start<TurnEvent>(
+        turn_task,
+        [request = std::move(request)](core::CancelToken const& token,
+                                       core::Sender<TurnEvent> const& events) mutable {
+            return run_turn(std::move(request), events, token);
+        },
+        [this](TurnEvent const& event) { take_event(event); },
+        [this](std::optional<TurnOutcome> outcome) {
+            finish_turn(
+                outcome ? *std::move(outcome)
+                        : std::unexpected(SessionError(providers::ProviderError(providers::WasCancelled{}))));
+        });
+}
+
+void ChatView::stop() {
+    if (!running_) return;
+    running_->stopping = true;
+    tasks_.cancel(turn_task);
+}
+
+void ChatView::take_event(TurnEvent const& event) {
+    using namespace chat::perception;
+    core::match(
+        event, [&](std::string const& piece) { running_->answer.add(piece); },
+        [&](PerceptionStatus const& status) {
+            running_->answer.add_notice(core::match(
+                status, [](Analyzing const& analysis) { return tr_args("Chat.Analyzing", {analysis.kind}); },
+                [](Looking const& look) { return tr_args("Chat.Looking", {std::to_string(look.images)}); },
+                [](ReadingTranscript) { return std::string(tr("Chat.ReadingTranscript")); }));
+        },
+        [&](MeasuredSpans const& spans) {
+            std::erase_if(measured_, [&](auto const& older) { return older.kind == spans.kind; });
+            measured_.push_back(spans);
+            marked_film_.reset();
+        });
+}
+
+void ChatView::finish_turn(TurnOutcome outcome) {
+    auto turn = std::exchange(running_, std::nullopt).value();
+    if (!outcome) {
+        show_failure(outcome.error());
+        if (turn.answer.said_nothing()) give_back(std::move(turn.question.typed));
+        return;
+    }
+    logger.info("chat: answer received ({} chars)", core::text::count_characters(outcome->text));
+    turn.answer.finish(outcome->text);
+    auto under = turn.answer.row();
+    if (outcome->cut) {
+        logger.info("chat: the answer was cut at the model's length limit");
+        under = rows_.insert_after(under, RowKind::Note, std::string(tr("Chat.Truncated")));
+        rows_.find(under)->offers_continue = true;
+    }
+    keep_conversation();
+    if (turn.question.retry) return finish_retry(*std::move(outcome), *turn.question.retry);
+    finished_ = FinishedAnswer{.reply = std::move(outcome->reply),
+                               .film = std::move(turn.question.player.film),
+                               .under = under,
+                               .of_capture = turn.question.of_capture};
+}
+
+void ChatView::show_failure(SessionError const& error) {
+    if (was_stopped(error)) {
+        logger.info("chat: turn stopped");
+        rows_.append(RowKind::Note, std::string(tr("Chat.Stopped")));
+        return;
+    }
+    auto const text = chat::session::text_of(error);
+    logger.warn("chat: turn failed: {}", text);
+    auto const* const failure = std::get_if<providers::ProviderError>(&error);
+    std::string shown = tr_args("Chat.Error", {text});
+    if (failure && std::holds_alternative<providers::NoApiKey>(*failure))
+        shown = tr_args("Chat.NoApiKey", {provider_ ? provider_->entry->name : ""});
+    else if (std::holds_alternative<chat::session::EmptyAnswer>(error))
+        shown = std::string(tr("Chat.EmptyAnswer"));
+    rows_.append(RowKind::Error, std::move(shown));
+}
+
+// A message that nobody answered can be sent again, unless the user has begun another.
+void ChatView::give_back(Composer typed) {
+    if (core::text::trim(composer.text).empty() && composer.images.empty()) composer = std::move(typed);
+}
+
+// The question and the answer, as the model remembers them.
+void ChatView::keep_conversation() {
+    auto const messages = session_->snapshot_messages();
+    if (messages.size() < 2) return;
+    auto const now = std::chrono::system_clock::now().time_since_epoch();
+    auto const at = std::chrono::duration_cast<std::chrono::seconds>(now).count();
+    StoredMessages said;
+    for (auto const& message : {messages[messages.size() - 2], messages.back()})
+        if (auto stored = chat::history_store::stored_from_message(message, at))
+            said.push_back(*std::move(stored));
+    history_.add(said);
+}
+
+void ChatView::start_retry() {
+    if (!idle() || waiting_) return;
+    auto retry = cards_.take_retry();
+    if (!retry) return;
+    rows_.append(RowKind::Note, retry->text);
+    auto player = player_;
+    auto const* const card = cards_.find(retry->card);
+    if (card && !core::player::same_film(card->film.get(), player.film.get()))
+        player = {.film = card->film, .ffmpeg = player.ffmpeg, .display_gpu = player.display_gpu};
+    start_turn({.text = retry->text, .player = std::move(player), .retry = std::move(retry)});
+}
+
+// The corrected command becomes a card like the one that failed. Nothing else is carried out.
+void ChatView::finish_retry(TurnAnswer answer, RetryRequest const& retry) {
+    auto const* const failed = cards_.find(retry.card);
+    if (!failed) return;
+    auto const command = std::ranges::find_if(answer.reply.actions, [](auto const& proposed) {
+        return std::holds_alternative<chat::FfmpegAction>(proposed.action);
+    });
+    if (command == answer.reply.actions.end()) {
+        logger.info("chat: the retry's answer holds no ffmpeg action");
+        rows_.append(RowKind::Note, std::string(tr("Chat.RetryNoCommand")));
+        return;
+    }
+    logger.info("chat: ffmpeg retry {}/{} shown on a card", retry.attempts.made, retry.attempts.limit);
+    auto const card = cards_.propose({.action = std::move(*command),
+                                      .under = rows_.last(),
+                                      .film = failed->film,
+                                      .attempts = retry.attempts});
+    if (!card) rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {"ffmpeg", card.error()}));
+}
+
+} // namespace AiSelkwin::session

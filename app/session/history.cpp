@@ -1,0 +1,199 @@
+#include "app/session/history.h"
+
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+
+#include <algorithm>
+#include <iterator>
+#include <system_error>
+#include <utility>
+
+namespace AiSelkwin::session {
+
+namespace {
+
+namespace fs = std::filesystem;
+namespace path_parts = core::path_parts;
+namespace history_store = core::chat::history_store;
+
+constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
+constexpr std::size_t most_messages = 200;
+constexpr char const* load_task = "slk-history-load";
+
+bool same(std::optional<fs::path> const& one, std::optional<fs::path> const& other) {
+    return one && other ? path_parts::same(*one, *other) : one.has_value() == other.has_value();
+}
+
+// Asks the disk only when the paths differ.
+bool same_file(std::optional<fs::path> const& one, std::optional<fs::path> const& other) {
+    if (!one || !other) return false;
+    std::error_code error;
+    return path_parts::same(*one, *other) || fs::equivalent(*one, *other, error);
+}
+
+void keep_newest(StoredMessages& messages) {
+    if (messages.size() <= most_messages) return;
+    messages.erase(messages.begin(), messages.end() - static_cast<std::ptrdiff_t>(most_messages));
+}
+
+StoredMessage note_now(std::string text) {
+    auto const now = std::chrono::system_clock::now().time_since_epoch();
+    return {.role = history_store::StoredRole::Action,
+            .text = std::move(text),
+            .at = std::max<std::int64_t>(0, std::chrono::duration_cast<std::chrono::seconds>(now).count())};
+}
+
+} // namespace
+
+StoredMessages merged(StoredMessages const& stored, StoredMessages const& said) {
+    StoredMessages only_stored;
+    std::ranges::copy_if(stored, std::back_inserter(only_stored), [&](StoredMessage const& message) {
+        return std::ranges::find(said, message) == said.end();
+    });
+    bool const shared = only_stored.size() < stored.size();
+    auto all = shared ? said : only_stored;
+    auto const& rest = shared ? only_stored : said;
+    all.insert(all.end(), rest.begin(), rest.end());
+    if (shared) std::ranges::stable_sort(all, {}, &StoredMessage::at);
+    keep_newest(all);
+    return all;
+}
+
+History::History(core::Wake const& wake, std::optional<Path> folder)
+    : folder_(folder.value_or(Path())), tasks_(wake) {
+    if (folder) store_.emplace(*std::move(folder), wake);
+}
+
+std::optional<StoredMessages> History::follow(std::optional<Path> const& film, bool busy) {
+    followed_ = film;
+    if (!store_) return std::nullopt;
+    tasks_.take_in();
+    read_stored();
+    if (film) carrying_failed_ = false;
+    if (same(shown_, film)) return std::nullopt; // also while the film that is carried to still opens
+    if (film && carried_to_ && !same_file(carried_to_, film)) carried_to_.reset();
+    if (!stored_) return std::nullopt;
+    if (carried_to_) {
+        if (!film) return std::nullopt;
+        carried_to_.reset();
+        shown_ = film;
+        stored_.reset();
+        read_stored();
+        return std::nullopt;
+    }
+    if (busy || (carrying_failed_ && !film)) {
+        loaded_.reset(); // read again when the time has come; until then people can go on here
+        return std::nullopt;
+    }
+    if (!film) return show(film, {});
+    auto messages = read(*film);
+    return messages ? show(film, *std::move(messages)) : std::nullopt;
+}
+
+// What was said before any film was open becomes the first conversation of the film that opens next.
+std::optional<StoredMessages> History::show(std::optional<Path> const& film, StoredMessages messages) {
+    bool const adopted = messages.empty() && !shown_;
+    shown_ = film;
+    stored_.emplace();
+    if (adopted) {
+        if (!kept_.empty()) save_history();
+        return std::nullopt;
+    }
+    kept_ = messages;
+    return messages;
+}
+
+// None while a thread reads it. What was saved in this run is newer than the file.
+std::optional<StoredMessages> History::read(Path const& film) {
+    auto latest = store_->read_latest(film);
+    auto loaded = std::exchange(loaded_, std::nullopt);
+    if (latest) return latest;
+    if (loaded && path_parts::same(loaded->film, film)) return std::move(loaded->messages);
+    if (loaded) logger.info("chat history: the load of a video no longer loaded is ignored");
+    if (tasks_.running(load_task)) return std::nullopt;
+    tasks_.start(
+        load_task, [files = store_->files(), film](core::CancelToken const&) { return files->load(film); },
+        [this, film](std::optional<StoredMessages> messages) {
+            if (!messages) {
+                logger.warn("chat history: its load thread ended without an answer");
+                store_->files()->remember_file(film); // so that it is set aside, not overwritten
+            }
+            loaded_ = Loaded{film, std::move(messages).value_or(StoredMessages())};
+        });
+    return std::nullopt;
+}
+
+void History::read_stored() {
+    if (stored_) return;
+    if (shown_)
+        stored_ = read(*shown_);
+    else
+        stored_.emplace();
+    if (stored_ && !kept_.empty()) save_history();
+}
+
+bool History::history_pending() const {
+    if (same(shown_, followed_) || carried_to_ || (carrying_failed_ && !followed_)) return false;
+    return !stored_ || loaded_ || tasks_.running(load_task);
+}
+
+void History::carry_to(Path film) {
+    carrying_failed_ = false;
+    carried_to_ = std::move(film);
+}
+
+void History::carrying_failed() {
+    if (std::exchange(carried_to_, std::nullopt)) carrying_failed_ = true;
+}
+
+void History::keep(StoredMessage message) {
+    kept_.push_back(std::move(message));
+    keep_newest(kept_);
+}
+
+void History::add(StoredMessages const& said) {
+    std::ranges::for_each(said, [&](StoredMessage const& message) { keep(message); });
+    save_history();
+}
+
+bool History::post_note_for_video(Path const& film, std::string note) {
+    if (same_file(film, shown_)) {
+        keep(note_now(std::move(note)));
+        save_history();
+        return true;
+    }
+    if (!store_) return false;
+    auto messages = store_->read_latest(film);
+    if (!messages) messages = store_->files()->load(film);
+    messages->push_back(note_now(std::move(note)));
+    store_->save(film, *std::move(messages));
+    return false;
+}
+
+void History::save_history() {
+    if (store_ && shown_ && stored_) store_->save(*shown_, merged(*stored_, kept_));
+}
+
+void History::clear() {
+    kept_.clear();
+    stored_.emplace();
+    loaded_.reset();
+    if (store_ && shown_) store_->clear(*shown_);
+    if (std::exchange(carrying_failed_, false) && !followed_) shown_.reset();
+}
+
+std::vector<history_store::WriteReport> History::drain_write_reports() {
+    return store_ ? store_->drain_write_reports() : std::vector<history_store::WriteReport>();
+}
+
+void History::finish_by(std::chrono::steady_clock::time_point deadline) {
+    if (!store_) return;
+    for (read_stored(); !stored_ && std::chrono::steady_clock::now() < deadline; read_stored())
+        tasks_.finish_by(deadline);
+    if (!stored_)
+        logger.warn("chat history: the video's kept conversation was not read in time, the one shown is not "
+                    "written");
+    store_->stop_writer(deadline);
+}
+
+} // namespace AiSelkwin::session
