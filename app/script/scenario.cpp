@@ -12,7 +12,10 @@ namespace {
 constexpr ScenarioEntry table[] = {
     {Scenario::Smoke, "smoke", false},        {Scenario::VideoOpen, "video-open", true},
     {Scenario::Playing, "playing", true},     {Scenario::Playing10s, "playing-10s", true},
-    {Scenario::Subtitles, "subtitles", true},
+    {Scenario::Subtitles, "subtitles", true}, {Scenario::Chat, "chat", false},
+    {Scenario::ChatSeek, "chat-seek", true},  {Scenario::Compare, "compare", true},
+    {Scenario::Retry, "retry", true},         {Scenario::Settings, "settings", false},
+    {Scenario::Full, "full", false},
 };
 
 } // namespace

@@ -2,13 +2,24 @@
 
 // The scripted runs of the real window, by their names on the command line.
 
-#include <optional>
 #include <string>
 #include <string_view>
 
 namespace AiSelkwin::script {
 
-enum class Scenario { Smoke, VideoOpen, Playing, Playing10s, Subtitles };
+enum class Scenario {
+    Smoke,
+    VideoOpen,
+    Playing,
+    Playing10s,
+    Subtitles,
+    Chat,
+    ChatSeek,
+    Compare,
+    Retry,
+    Settings,
+    Full,
+};
 
 struct ScenarioEntry {
     Scenario scenario;

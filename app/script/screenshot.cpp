@@ -11,12 +11,6 @@ namespace AiSelkwin::script {
 
 namespace core = aiselkwin_core;
 
-std::span<std::string_view const> screenshot_names(Scenario scenario) {
-    static constexpr std::array<std::string_view, 5> names = {
-        "01-empty.png", "02-video-open.png", "03-playing.png", "08-playing-10s.png", "04-subtitles.png"};
-    return std::span(names).subspan(static_cast<std::size_t>(scenario), 1);
-}
-
 std::expected<void, ScreenshotError> write_screenshot(std::filesystem::path const& path,
                                                       gui::Picture const& picture) {
     auto const file = core::media::png::encode(picture.width, picture.height, picture.pixels);

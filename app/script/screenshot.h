@@ -3,7 +3,6 @@
 // The pictures that a scripted run leaves behind.
 
 #include "app/gui/texture.h"
-#include "app/script/scenario.h"
 
 #include <expected>
 #include <filesystem>
@@ -12,9 +11,6 @@
 #include <string_view>
 
 namespace AiSelkwin::script {
-
-// One for each step of the scenario, in order.
-std::span<std::string_view const> screenshot_names(Scenario scenario);
 
 struct ScreenshotError {
     std::string text;

@@ -1,11 +1,10 @@
 #include "app/script/script.h"
 
 #include "app/script/screenshot.h"
-#include "app/ui/player/loaded_video.h"
-#include "app/ui/player/player_view.h"
 #include "core/base/result.h"
 
-#include <fmt/format.h>
+#include <iterator>
+#include <utility>
 
 namespace AiSelkwin::script {
 
@@ -14,7 +13,6 @@ namespace {
 namespace core = aiselkwin_core;
 using namespace std::chrono_literals;
 
-constexpr auto patience = 30s;
 constexpr auto pause_between_checks = 50ms;
 constexpr unsigned frames_to_settle = 3;
 
@@ -28,55 +26,30 @@ bool is_real_pointer(gui::Event const& event) {
 } // namespace
 
 Script::Script(Scenario scenario, std::filesystem::path screenshots, gui::Context& context)
-    : scenario_(scenario), folder_(std::move(screenshots)) {
-    // Whoever sits at the machine must not change what the run shows.
-    context.filter_input([](std::vector<gui::Event>& events) { std::erase_if(events, is_real_pointer); });
+    : scenario_(scenario), steps_(steps_of(scenario)), folder_(std::move(screenshots)),
+      pointer_(std::make_shared<std::vector<gui::Event>>()) {
+    // Whoever sits at the machine must not change what the run shows; the run's own hand takes its place.
+    context.filter_input([pointer = pointer_](std::vector<gui::Event>& events) {
+        std::erase_if(events, is_real_pointer);
+        if (pointer->empty()) return;
+        events.push_back(pointer->front());
+        pointer->erase(pointer->begin());
+    });
 }
 
-Script::StepResult Script::picture_shown(gui::Instant now, ui::PlayerView const& player) {
-    if (!picture_wait_start_) picture_wait_start_ = now;
-    return core::match(
-        player.open_status(), [](ui::open_status::Loaded) -> StepResult { return Done{}; },
-        [](ui::open_status::Failed const& failed) -> StepResult {
-            return Failure{fmt::format("the video did not open: {}", failed.notice)};
-        },
-        [&](auto const&) -> StepResult {
-            if (now - *picture_wait_start_ < patience) return Pending{};
-            return Failure{fmt::format("no picture of the video within {} s", patience.count())};
-        });
-}
-
-Script::StepResult Script::plays(gui::Instant now, ui::PlayerView& player) {
-    if (!playback_start_) {
-        playback_start_ = now;
-        player.route_command(ui::transport::Toggle{});
+StepResult Script::check(Stage& stage) {
+    for (Check const next : steps_.front().checks) {
+        auto result = next(stage, memory_);
+        auto& moves = memory_.step.pointer;
+        pointer_->insert(pointer_->end(), moves.begin(), moves.end());
+        moves.clear();
+        if (!std::holds_alternative<Done>(result)) return result;
     }
-    if (auto const status = player.open_status();
-        auto const* failed = std::get_if<ui::open_status::Failed>(&status))
-        return Failure{fmt::format("the video stopped playing: {}", failed->notice)};
-    if (player.position() > core::seconds(1)) return Done{};
-    if (now - *playback_start_ < patience) return Pending{};
-    return Failure{fmt::format("the position did not pass 1 s within {} s of playback", patience.count())};
-}
-
-Script::StepResult Script::subtitle_line(gui::Instant now, ui::PlayerView const& player) const {
-    ui::LoadedVideo const* const video = player.loaded();
-    if (video && video->tracks.cue_at(*player.position())) return Done{};
-    if (now - *playback_start_ < patience) return Pending{};
-    return Failure{fmt::format("no subtitle line on the picture within {} s of playback", patience.count())};
-}
-
-Script::StepResult Script::check(gui::Instant now, ui::PlayerView& player) {
-    if (scenario_ == Scenario::Smoke) return Done{};
-    auto result = picture_shown(now, player);
-    if (!std::holds_alternative<Done>(result) || scenario_ == Scenario::VideoOpen) return result;
-    result = plays(now, player);
-    if (!std::holds_alternative<Done>(result) || scenario_ != Scenario::Subtitles) return result;
-    return subtitle_line(now, player);
+    return Done{};
 }
 
 void Script::take_picture(gui::Context& context) {
-    auto const path = folder_ / screenshot_names(scenario_)[pictures_taken_];
+    auto const path = folder_ / steps_.front().picture;
     auto [sender, receiver] = core::channel<Written>(context.wake());
     capturing_ = std::move(receiver);
     context.ask(gui::TakePicture{[path, sender = std::move(sender)](gui::Picture const& picture) {
@@ -93,13 +66,14 @@ void Script::take_capture_result() {
         outcome_ = Failure{"the window gave no picture"};
     else if (*written)
         outcome_ = **written;
-    else if (++pictures_taken_ == screenshot_names(scenario_).size())
+    else if (steps_ = steps_.subspan(1); steps_.empty())
         outcome_ = Success{};
     settled_frames_ = 0;
-    picture_wait_start_ = playback_start_ = std::nullopt;
+    memory_.step = {};
 }
 
-void Script::run_step(gui::Context& context, ui::PlayerView& player) {
+void Script::run_step(Stage stage) {
+    gui::Context& context = stage.context;
     if (finished_) return;
     if (capturing_) take_capture_result();
     if (capturing_) return;
@@ -111,7 +85,7 @@ void Script::run_step(gui::Context& context, ui::PlayerView& player) {
         return;
     }
     core::match(
-        check(context.now(), player),
+        check(stage),
         [&](Done) {
             if (++settled_frames_ >= frames_to_settle) take_picture(context);
             context.repaint();

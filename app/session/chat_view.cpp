@@ -171,6 +171,13 @@ bool ChatView::clear_conversation() {
     return true;
 }
 
+bool ChatView::read_conversation_again() {
+    if (conversation_busy()) return false;
+    start_afresh();
+    history_.read_again();
+    return true;
+}
+
 void ChatView::post_note_for_video(Path const& film, std::string note) {
     if (history_.post_note_for_video(film, note)) rows_.append(RowKind::ActionNote, std::move(note));
 }

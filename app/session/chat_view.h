@@ -68,6 +68,7 @@ public:
     bool submit_input(std::string_view text); // in the user's name, as "continue"; the composer stays
     void stop();
     bool clear_conversation(); // also what is stored of it; false, and nothing happens, while something works
+    bool read_conversation_again(); // as after a restart; false, and nothing happens, while something works
     void capture_frame();      // the picture becomes one of the composer's
     void attach_pictures(std::vector<Path> files);
     Companions::Dropped include_dropped(Path const& film, Path const& file);

@@ -182,6 +182,13 @@ void History::clear() {
     if (std::exchange(carrying_failed_, false) && !followed_) shown_.reset();
 }
 
+void History::read_again() {
+    kept_.clear();
+    stored_.emplace();
+    loaded_.reset();
+    shown_.reset();
+}
+
 std::vector<history_store::WriteReport> History::drain_write_reports() {
     return store_ ? store_->drain_write_reports() : std::vector<history_store::WriteReport>();
 }

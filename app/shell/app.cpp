@@ -85,9 +85,24 @@ void App::frame(gui::Ui& window) {
     follow_film();
     remember_last_video(false);
     window_.step(context_);
-    if (script_) script_->run_step(context_, player_);
+    run_script();
     performance_.frame_done(context_, player_.pictures_shown());
     if (exit_after_first_frame_) context_.ask(gui::CloseWindow{});
+}
+
+void App::run_script() {
+    if (!script_) return;
+    script_->run_step({.context = context_,
+                       .player = player_,
+                       .chat = chat_,
+                       .wishes = wishes_,
+                       .browser_names = {},
+                       .use_provider =
+                           [this](session::ProviderChoice choice) {
+                               scripted_provider_ = choice;
+                               chat_.use(std::move(choice));
+                           },
+                       .open_settings = [](core::chat::SettingsTab) {}});
 }
 
 void App::show_settings_notices() {

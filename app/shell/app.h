@@ -72,6 +72,7 @@ private:
     void serve_wishes();
     void follow_film();
     void remember_last_video(bool at_exit);
+    void run_script();
 
     void serve(session::Wish const& wish);
     void open_video(ui::OpenRequest request);
@@ -113,6 +114,7 @@ private:
     std::optional<std::chrono::steady_clock::time_point> last_video_stored_at_;
 
     std::optional<script::Script> script_;
+    std::optional<session::ProviderChoice> scripted_provider_; // in place of the settings'
     Performance performance_;
     bool exit_after_first_frame_;
 };

@@ -44,7 +44,8 @@ std::vector<session::ReadyText> ready_texts(Settings const& settings, ui::Player
 } // namespace
 
 void App::move_chat() {
-    auto const provider = provider_of(settings(), provider_address_);
+    auto const provider =
+        scripted_provider_ ? scripted_provider_ : provider_of(settings(), provider_address_);
     session::SpeechModelChoice const speech{settings().whisper_model_name, settings().whisper_folder};
     chat_.follow(player_.state());
     chat_.use(provider);
