@@ -1,6 +1,7 @@
 #include "app/session/card.h"
 
 #include "app/session/card/texts.h"
+#include "app/session/cards/reencode.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
@@ -87,6 +88,13 @@ std::optional<std::filesystem::path> ActionCard::result_file() const {
     auto const* const done = in<card_phase::Done>();
     if (!done) return std::nullopt;
     return done->first_of_series ? done->first_of_series : std::optional(done->output);
+}
+
+bool ActionCard::offers_reencode() const {
+    auto const* const done = in<card_phase::Done>();
+    auto const* const command = as<card_kind::FfmpegCommand>();
+    return done && done->facts && done->facts->picture_lost && !done->reencoded && !is_reencode && command &&
+           command->proposed->kept.empty() && reencoding_arguments(command->proposed->action.arguments);
 }
 
 std::string text_of(ActionCard const& card) {

@@ -69,7 +69,7 @@ struct FfmpegCommand {
     std::optional<std::vector<std::string>> rewritten{}; // what ffmpeg got instead, after a measurement
 };
 struct Transcription {
-    std::string language; // a code, or "auto"
+    std::optional<std::string> language; // as spoken; none: detected
     core::whisper::ModelStatus model;
     bool on_this_machine = false; // by ffmpeg itself; else by the service that the settings name
 };
@@ -100,7 +100,6 @@ struct WouldReplace {};
 struct Waiting {};
 struct Running {
     core::jobs::RunningWork work;
-    Instant since;
     bool cancelled = false; // the work has not ended yet
 };
 struct Created {
@@ -139,7 +138,6 @@ struct Queued {
 };
 struct Running {
     core::jobs::RunningWork work;
-    Instant since;
 };
 
 // What is found out about a media file that a command has made.

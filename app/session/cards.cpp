@@ -1,40 +1,103 @@
 #include "app/session/cards.h"
 
-#include "core/base/result.h"
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+#include "core/base/thread.h"
+#include "core/media/timecode.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <utility>
 
 namespace AiSelkwin::session {
+
+namespace {
+
+namespace fs = std::filesystem;
+namespace path_parts = core::path_parts;
+
+constexpr core::log::Logger logger{"AiSelkwin::ui::action_card"};
+constexpr std::size_t most_files_told = 5;
+
+// "duration 00:01:02.000, picture 1920x1080, sound (1 audio track(s))", for the model.
+std::string told(core::ffmpeg::probe::MediaInfo const& media) {
+    std::string const duration =
+        media.duration.is_zero() ? "unknown" : core::media::timecode::format_hms_millis(media.duration);
+    std::string const picture = !media.resolution && !media.video_codec
+                                    ? "no picture"
+                                    : "picture " + media.resolution.value_or("of unknown size");
+    std::string const sound = media.audio_tracks.empty()
+                                  ? "no sound"
+                                  : fmt::format("sound ({} audio track(s))", media.audio_tracks.size());
+    return fmt::format("duration {}, {}, {}", duration, picture, sound);
+}
+
+} // namespace
 
 Cards::Cards(core::Wake wake, CardServices services)
     : wake_(wake), services_(std::move(services)), tasks_(wake),
       undo_(wake, services_.journal, services_.trash) {}
 
-std::expected<CardId, std::string> Cards::propose(ProposedAction) {
-    return std::unexpected("not yet");
-}
-
 void Cards::take_in(CardFrame const& frame) {
-    film_ = frame.player.film;
+    most_retries_ = frame.most_retries;
+    follow_film(frame.player.film);
     tasks_.take_in();
+    follow_works();
+    take_notices(); // before the next work starts: they tell how long the last one took
+    start_next();
+    take_notices();
+    take_undo_news();
+    for (auto const& message : std::exchange(told_, {}))
+        message(frame);
 }
 
-void Cards::run(CardId) {}
-void Cards::confirm(CardId) {}
-void Cards::cancel(CardId) {}
-void Cards::cancel_job(core::jobs::JobId) {}
-void Cards::agree_to_replace(CardId, bool) {}
-void Cards::agree_to_count(CardId) {}
-void Cards::preview(CardId) {}
-void Cards::fetch_model(CardId) {}
-void Cards::reencode(CardId) {}
-void Cards::save_in(CardId, std::filesystem::path const&) {}
-void Cards::look_at_result(CardId) {}
+// A preview is made for the film that is watched; every other work goes on without it.
+void Cards::follow_film(Film const& film) {
+    if (core::player::same_film(film_.get(), film.get())) return;
+    film_ = film;
+    for (auto& card : cards_)
+        if (auto* const ready = std::get_if<card_phase::Ready>(&card.phase)) ready->preview = {};
+}
 
-ActionCard const* Cards::find(CardId id) const {
+void Cards::take_undo_news() {
+    for (auto& news : undo_.take_in()) {
+        for (auto& card : cards_)
+            if (auto* const done = std::get_if<card_phase::Done>(&card.phase))
+                if (std::ranges::any_of(news.trashed, [&](auto const& file) {
+                        return path_parts::same(file, done->output);
+                    })) {
+                    done->look = {};
+                    done->looked = std::chrono::steady_clock::now();
+                    done->is_there = false;
+                }
+        if (!news.trashed.empty()) {
+            record(activity::Undone{news.text, path_parts::parent(news.trashed.front())});
+            wish(wish::RefreshFolder{});
+        }
+        news.video ? note(*news.video, std::move(news.text)) : tell(news.kind, std::move(news.text));
+    }
+}
+
+void Cards::tell(RowKind kind, std::string text) {
+    told_.push_back([kind, text = std::move(text)](CardFrame const& frame) { frame.show(kind, text); });
+}
+
+void Cards::note(fs::path const& video, std::string text) {
+    told_.push_back(
+        [video, text = std::move(text)](CardFrame const& frame) { frame.post_note(video, text); });
+}
+
+void Cards::wish(Wish wish) {
+    told_.push_back([wish = std::move(wish)](CardFrame const& frame) { frame.wishes.push(wish); });
+}
+
+ActionCard* Cards::at(CardId id) {
     auto const found = std::ranges::find(cards_, id, &ActionCard::id);
     return found == cards_.end() ? nullptr : &*found;
+}
+
+ActionCard const* Cards::find(CardId id) const {
+    return const_cast<Cards*>(this)->at(id);
 }
 
 bool Cards::busy() const {
@@ -57,18 +120,55 @@ std::optional<RetryRequest> Cards::take_retry() {
 }
 
 std::string Cards::created_files_text() const {
-    return {};
+    std::string lines;
+    std::size_t count = 0;
+    std::vector<fs::path> seen; // only the newest result under a name is still there
+    for (auto card = cards_.rbegin(); card != cards_.rend() && count < most_files_told; ++card) {
+        auto const* const done = card->in<card_phase::Done>();
+        if (!done ||
+            std::ranges::any_of(seen, [&](auto const& p) { return path_parts::same(p, done->output); }))
+            continue;
+        seen.push_back(done->output);
+        if (!done->facts || done->is_there == false) continue;
+        lines += fmt::format("- \"{}\": {}\n", path_parts::display(done->output.filename()),
+                             told(done->facts->media));
+        ++count;
+    }
+    if (lines.empty()) return lines;
+    return "\nFILES THE ACTION CARDS CREATED (measured with ffprobe after the run, newest first; tell the "
+           "user "
+           "when one is not what they asked for)\n" +
+           lines;
 }
 
 void Cards::clear() {
     cards_.clear();
     queue_.clear();
     retries_.clear();
+    previewed_.reset();
 }
 
 void Cards::finish_by(Instant deadline) {
-    cards_.clear();
+    std::vector<core::jobs::RunningWork> works;
+    for (auto& card : cards_) {
+        if (auto* const running = std::get_if<card_phase::Running>(&card.phase))
+            works.push_back(std::move(running->work));
+        if (auto* const batch = std::get_if<card_phase::Batch>(&card.phase))
+            for (auto& line : batch->lines)
+                if (auto* const running = std::get_if<batch_line::Running>(&line))
+                    works.push_back(std::move(running->work));
+    }
+    for (auto& work : works)
+        work.cancel();
+    clear(); // which also ends the checks, previews and downloads
+    std::erase_if(works, [&](auto& work) { return work.wait_until(deadline) != nullptr; });
     tasks_.finish_by(deadline);
+    undo_.finish_by(deadline);
+    if (works.empty()) return;
+    logger.warn("chat: {} work(s) did not end in time", works.size());
+    // Letting go of one waits for it once more.
+    auto const left_behind = core::start_thread("slk-reaper", [works = std::move(works)] {});
+    if (!left_behind) logger.warn("chat: {}", left_behind.error().detail);
 }
 
 } // namespace AiSelkwin::session

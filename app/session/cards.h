@@ -8,6 +8,7 @@
 //   cards.run(*id);                        // the user's click: now, or when its turn comes
 
 #include "app/session/card.h"
+#include "app/session/cards/check.h"
 #include "app/session/player_state.h"
 #include "app/session/rows.h"
 #include "app/session/turn.h"
@@ -113,16 +114,65 @@ public:
     void finish_by(Instant deadline); // the end of the program: every work is stopped and awaited
 
 private:
+    template <class T> using OrReason = std::expected<T, std::string>; // a text for people
+
+    // From the proposal to a card that may run, in cards/proposing.cpp.
+    ActionCard& add(ActionCard card);
+    void start_check(ActionCard& card);
+    void start_check(ActionCard& card, card_kind::FfmpegCommand const& command);
+    void start_check(ActionCard& card, card_kind::Transcription const& speech);
+    void start_check(ActionCard& card, card_kind::Translation const& translation);
+    void take_check(ActionCard& card, card_check::CommandAnswer answer);
+    void take_assembly(ActionCard& card, card_check::AssemblyAnswer answer);
+    void start_download(ActionCard& card);
+    void make_ready(ActionCard& card, bool encoders_unknown = false);
+    Errand watch_room(CardId id, CheckedCommand const& checked);
+    void refuse(ActionCard& card, card_phase::Refused refused);
+
+    // From the click on Run to the end of the work, in cards/running.cpp.
+    bool is_outdated(ActionCard& card); // and then refused: another film is open by now
+    void queue(ActionCard& card, bool may_replace);
+    void queue_lines(ActionCard& card);
+    void start_next();
+    void start_work(ActionCard& card);
+    void start_line(ActionCard& card, std::size_t line);
+    [[nodiscard]] OrReason<core::jobs::RunningWork> work_of(ActionCard const& card, bool may_replace) const;
+    void follow_works();
+    void finish(ActionCard& card, core::jobs::WorkResult const& result);
+    void finish_line(ActionCard& card, std::size_t line, core::jobs::WorkResult const& result);
+    void cancel_line(ActionCard& card, std::size_t line);
+    void take_notices();
+    void retry(ActionCard const& card, core::jobs::retry::RunFailure const& failure);
+
+    // What follows a result, in cards/finishing.cpp.
+    void announce(std::filesystem::path const& created, Film const& film);
+    void look_after(ActionCard& card);
+    void add_reencode(ActionCard const& source, std::filesystem::path const& output);
+    void leave_preview(CardId id);
+
+    // For the conversation and the application, with the next frame.
+    void tell(RowKind kind, std::string text);
+    void note(std::filesystem::path const& video, std::string text);
+    void wish(Wish wish);
+    void record(ActivityEvent event) { wish(wish::Record{std::move(event)}); }
+
+    ActionCard* at(CardId id);
+    void follow_film(Film const& film);
+    void take_undo_news();
+
     core::Wake wake_;
     CardServices services_;
     CardSettings settings_;
+    std::uint8_t most_retries_ = 0;
     Film film_;                  // that the user works on
     core::runtime::Tasks tasks_; // outlives the cards, whose errands it runs
     Undo undo_;
     std::vector<ActionCard> cards_;
     core::jobs::JobQueue queue_;
+    Instant job_since_{};             // of the one that runs, or ended last
+    std::optional<CardId> previewed_; // whose preview the player was given last
     std::vector<RetryRequest> retries_;
-    std::vector<Wish> wished_; // between two frames
+    std::vector<std::function<void(CardFrame const&)>> told_;
 };
 
 } // namespace AiSelkwin::session

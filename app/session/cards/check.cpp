@@ -1,0 +1,222 @@
+#include "app/session/cards/check.h"
+
+#include "app/session/card/texts.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/chat/policy.h"
+#include "core/ffmpeg/hw.h"
+#include "core/ffmpeg/probe.h"
+#include "core/ffmpeg/reading.h"
+#include "core/i18n.h"
+#include "core/media/extensions.h"
+#include "core/media/timecode.h"
+#include "core/safety.h"
+#include "core/subtitles/ops.h"
+#include "core/subtitles/translate.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace AiSelkwin::session::card_check {
+
+namespace {
+
+namespace fs = std::filesystem;
+namespace assemble = core::ffmpeg::assemble;
+namespace estimate = core::jobs::estimate;
+namespace hw = core::ffmpeg::hw;
+namespace path_parts = core::path_parts;
+namespace probe = core::ffmpeg::probe;
+namespace reading = core::ffmpeg::reading;
+using core::Duration;
+using core::ffmpeg::catalog::Catalog;
+using core::ffmpeg::gate::PreparedCommand;
+using core::i18n::tr;
+using core::i18n::tr_args;
+
+constexpr auto between_looks = std::chrono::milliseconds(100);
+
+bool is_video(fs::path const& path) {
+    return core::media::extensions::kind_of_extension(path) == core::media::MediaKind::Video;
+}
+
+// A copied picture can begin only where the source has a keyframe.
+bool picture_is_at_risk(PreparedCommand const& command, probe::MediaInfo const& source) {
+    return !reading::stretch(command).start.is_zero() && reading::copies_video(command.output_options) &&
+           reading::keeps_video(command.output_options) && is_video(command.input) &&
+           is_video(command.output) && (source.video_codec || source.resolution);
+}
+
+std::optional<estimate::Estimate> estimated(PreparedCommand const& command, std::optional<Duration> length,
+                                            probe::MediaInfo const& source,
+                                            hw::HardwareEncoders const& fast) {
+    if (source.duration <= reading::stretch(command).start) return std::nullopt; // also when it is not known
+    return estimate::estimate_action(command, {source.duration, source.size, source.bitrate},
+                                     estimate::speed_class(command, fast), length);
+}
+
+CommandAnswer approved(core::chat::policy::Runnable found, std::optional<Duration> length, Film const& film,
+                       Catalog const& catalog) {
+    auto const& ffmpeg = film->ffmpeg.ffmpeg;
+    CheckedCommand checked{.command = std::move(found.command), .replaces = found.replaces};
+    checked.picture_at_risk = picture_is_at_risk(checked.command, film->media);
+    auto const fast = hw::cached_encoders(ffmpeg, catalog.encoders);
+    checked.estimate = estimated(checked.command, length, film->media, fast.value_or(hw::HardwareEncoders()));
+    if (auto const folder = path_parts::parent(checked.command.output))
+        checked.free_room = estimate::free_space(*folder);
+    bool const unknown = !fast && !reading::copies_video(checked.command.output_options) &&
+                         checked.estimate && hw::has_unprobed_hardware(ffmpeg, catalog.encoders);
+    return {std::move(checked), unknown};
+}
+
+// Whether the only fault is where the output would go.
+bool is_outside_folders(std::string const& reason) {
+    using namespace core::ffmpeg::gate;
+    return reason == text_of(Refusal(OutsideFolders{"output"}));
+}
+
+// As a command that runs beside the loaded video names it; none for a name that leads elsewhere.
+std::optional<std::string> name_beside(fs::path const& file, fs::path const& video) {
+    auto const folder = path_parts::parent(video).value_or("");
+    std::error_code error;
+    for (auto const& [path, base] :
+         {std::pair(file, folder), std::pair(fs::canonical(file, error), fs::canonical(folder, error))})
+        if (!path.empty() && path_parts::is_inside(path, base)) return path.lexically_relative(base).native();
+    return std::nullopt;
+}
+
+// Each file is read once, also when it is joined with itself.
+class Inputs {
+public:
+    Inputs(Film const& film, bool fades, core::CancelToken const& cancel)
+        : film_(film), fades_(fades), cancel_(cancel) {}
+
+    std::expected<assemble::AssembleInput, std::string> read(fs::path const& file, std::size_t position) {
+        for (auto const& [earlier, input] : read_)
+            if (core::safety::same_path(earlier, file)) return input;
+        auto const& ffprobe = film_->ffmpeg.ffprobe;
+        auto const info = probe::probe_with_program(ffprobe, file, cancel_);
+        core::throw_if_cancelled(cancel_);
+        if (!info) return std::unexpected(tr_args("Card.AssembleProbeFailed", {std::to_string(position)}));
+        auto const shown = probe::display_size(*info);
+        assemble::AssembleInput input{.name = {},
+                                      .frame_rate = info->frame_rate,
+                                      .duration = info->duration,
+                                      .width = shown.width,
+                                      .height = shown.height,
+                                      .has_video = shown.kinds.has_video,
+                                      .has_audio = shown.kinds.has_audio};
+        if (fades_) input.picture_length = probe::probe_duration(ffprobe, file);
+        if (!core::safety::same_path(file, film_->path())) {
+            input.name = name_beside(file, film_->path());
+            if (!input.name)
+                return std::unexpected(card_texts::assemble_problem_text(assemble::UnusableName{position}));
+        }
+        return read_.emplace_back(file, std::move(input)).second;
+    }
+
+private:
+    Film const& film_;
+    bool fades_;
+    core::CancelToken const& cancel_;
+    std::vector<std::pair<fs::path, assemble::AssembleInput>> read_;
+};
+
+std::optional<assemble::PipSettings> corner_of(core::chat::Assemble const& action) {
+    if (action.mode != core::chat::AssembleMode::Pip) return std::nullopt;
+    return assemble::PipSettings{.audio = static_cast<assemble::PipAudio>(action.audio),
+                                 .position = static_cast<assemble::PipPosition>(action.position),
+                                 .size_percent = action.size_percent};
+}
+
+std::string title_of(core::chat::Assemble const& action, Duration length) {
+    if (auto const own = core::text::trim(action.description.value_or("")); !own.empty())
+        return std::string(own);
+    auto const time = core::media::timecode::format_hms(length.whole_seconds());
+    if (action.mode == core::chat::AssembleMode::Pip) return tr_args("Card.AssemblePipTitle", {time});
+    return tr_args("Card.AssembleConcatTitle", {std::to_string(action.inputs.size()), time});
+}
+
+} // namespace
+
+CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film const& film,
+                            Catalogs const& catalogs) {
+    auto const catalog = catalogs->of(film->ffmpeg.ffmpeg);
+    auto found = core::chat::policy::check_ffmpeg_action(command, film->path(), *catalog);
+    return core::match(
+        std::move(found),
+        [&](core::chat::policy::Runnable&& runnable) {
+            return approved(std::move(runnable), command.length, film, *catalog);
+        },
+        [](core::jobs::batch::BatchPlan&& plan) { return CommandAnswer{std::move(plan)}; },
+        [](core::jobs::batch::Refused&& refused) {
+            bool const outside = is_outside_folders(refused.reason);
+            return CommandAnswer{card_phase::Refused{std::move(refused.reason), outside}};
+        });
+}
+
+std::expected<AssemblyAnswer, std::string> check_assembly(core::jobs::CheckedAssemble const& files,
+                                                          Film const& film, Catalogs const& catalogs,
+                                                          core::CancelToken const& cancel) {
+    auto const& action = files.action;
+    auto const encoders = assemble::default_encoders(files.output);
+    bool const fades = action.transition_ms > 0 && action.mode == core::chat::AssembleMode::Concat &&
+                       encoders && encoders->has_video;
+    Inputs read(film, fades, cancel);
+    std::vector<assemble::AssembleInput> inputs;
+    std::vector<Duration> lengths;
+    for (auto const& file : files.inputs) {
+        auto input = TRY(read.read(file, inputs.size() + 1));
+        lengths.push_back(input.duration);
+        inputs.push_back(std::move(input));
+    }
+    auto const transition =
+        action.transition_ms > 0 ? std::optional(core::milliseconds(action.transition_ms)) : std::nullopt;
+    auto built = assemble::build_command(corner_of(action), inputs, files.output, transition);
+    if (!built) return std::unexpected(card_texts::assemble_problem_text(built.error()));
+
+    core::jobs::ProposedCommand command{.action = {.arguments = std::move(built->command),
+                                                   .input = {},
+                                                   .output = action.output,
+                                                   .batch = {},
+                                                   .description = title_of(action, built->duration)},
+                                        .output = files.output,
+                                        .kept = {},
+                                        .length = built->duration};
+    auto check = check_command(command, film, catalogs);
+    return AssemblyAnswer{std::move(command), std::move(lengths), std::move(check)};
+}
+
+std::optional<estimate::Estimate> estimate_with_hardware(CheckedCommand const& checked,
+                                                         std::optional<Duration> length, Film const& film,
+                                                         Catalogs const& catalogs,
+                                                         core::CancelToken const& cancel) {
+    auto const& ffmpeg = film->ffmpeg.ffmpeg;
+    auto const catalog = catalogs->of(ffmpeg);
+    hw::probe_hardware_encoders(ffmpeg, catalog->encoders);
+    auto fast = hw::cached_encoders(ffmpeg, catalog->encoders);
+    while (!fast && hw::has_unprobed_hardware(ffmpeg, catalog->encoders)) { // another card's probe runs
+        core::sleep_for(between_looks, cancel);
+        fast = hw::cached_encoders(ffmpeg, catalog->encoders);
+    }
+    return estimated(checked.command, length, film->media, fast.value_or(hw::HardwareEncoders()));
+}
+
+SpeechAnswer check_speech(core::whisper::WhisperModel const& model, fs::path const& folder, Film const& film,
+                          Catalogs const& catalogs) {
+    return {core::whisper::installed_model(model, folder),
+            catalogs->of(film->ffmpeg.ffmpeg)->has_filter("whisper")};
+}
+
+std::expected<card_kind::Translation::Size, std::string> read_subtitles(fs::path const& file) {
+    auto const read = core::subtitles::ops::load(file);
+    if (!read) return std::unexpected(std::string(tr("Translate.ReadFailed")));
+    auto const& all = read->document.cues;
+    auto const cues = core::subtitles::translate::translatable_cues(all);
+    if (cues.empty())
+        return std::unexpected(std::string(tr(all.empty() ? "Translate.NoCues" : "Translate.OnlyComments")));
+    return card_kind::Translation::Size{cues.size(), core::subtitles::translate::plan_batches(cues).size()};
+}
+
+} // namespace AiSelkwin::session::card_check

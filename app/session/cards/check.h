@@ -1,0 +1,57 @@
+#pragma once
+
+// What is found out about a proposed work before the user is asked to run it. Everything here blocks, for as
+// long as ffmpeg, ffprobe and the disk take, and belongs on a worker thread.
+
+#include "app/session/card.h"
+#include "app/session/player_state.h"
+#include "core/base/cancel.h"
+#include "core/ffmpeg/catalog/slot.h"
+
+#include <expected>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace AiSelkwin::session::card_check {
+
+using Catalogs = std::shared_ptr<core::ffmpeg::catalog::CatalogSlot>;
+
+struct CommandAnswer {
+    std::variant<CheckedCommand, core::jobs::batch::BatchPlan, card_phase::Refused> outcome;
+    bool encoders_unknown = false; // the estimate gets better once the hardware's encoders were tried
+};
+CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film const& film,
+                            Catalogs const& catalogs);
+
+// The command for joining files, which depends on what is in them.
+struct AssemblyAnswer {
+    core::jobs::ProposedCommand command; // its description is the card's title
+    std::vector<core::Duration> lengths; // of the inputs
+    CommandAnswer check;
+};
+// The error is a text for the card.
+[[nodiscard]] std::expected<AssemblyAnswer, std::string>
+check_assembly(core::jobs::CheckedAssemble const& files, Film const& film, Catalogs const& catalogs,
+               core::CancelToken const& cancel);
+
+// Tries the hardware's encoders, which takes seconds, and estimates again.
+std::optional<core::jobs::estimate::Estimate>
+estimate_with_hardware(CheckedCommand const& checked, std::optional<core::Duration> length, Film const& film,
+                       Catalogs const& catalogs, core::CancelToken const& cancel);
+
+struct SpeechAnswer {
+    core::whisper::ModelStatus model;
+    bool on_this_machine; // ffmpeg can do it itself
+};
+SpeechAnswer check_speech(core::whisper::WhisperModel const& model, std::filesystem::path const& folder,
+                          Film const& film, Catalogs const& catalogs);
+
+// How much there is to translate; the error is a text for the card.
+[[nodiscard]] std::expected<card_kind::Translation::Size, std::string>
+read_subtitles(std::filesystem::path const& file);
+
+} // namespace AiSelkwin::session::card_check

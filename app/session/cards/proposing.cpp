@@ -1,0 +1,449 @@
+// From an action that the model proposed to a card that may run: what the card says, and what is checked first.
+
+#include "app/session/card/texts.h"
+#include "app/session/cards.h"
+#include "app/session/cards/reencode.h"
+#include "core/base/log.h"
+#include "core/base/numbers.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/i18n.h"
+#include "core/safety.h"
+#include "core/settings.h"
+#include "core/whisper/install.h"
+#include "core/whisper/transcriber.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+namespace AiSelkwin::session {
+
+namespace {
+
+namespace chat = core::chat;
+namespace fs = std::filesystem;
+namespace jobs = core::jobs;
+namespace path_parts = core::path_parts;
+namespace whisper = core::whisper;
+using core::i18n::tr;
+using core::i18n::tr_args;
+
+constexpr core::log::Logger logger{"AiSelkwin::ui::action_card"};
+constexpr auto between_looks_at_room = std::chrono::seconds(3);
+
+std::optional<fs::path> path_of(Film const& film) {
+    return film ? std::optional(film->path()) : std::nullopt;
+}
+
+std::string shown(std::string_view key) {
+    return std::string(tr(key));
+}
+
+std::unexpected<std::string> nothing_was_run(std::string_view reason) {
+    return std::unexpected(tr_args("Action.NothingWasRun", {reason}));
+}
+
+std::string title_or(std::optional<std::string> const& description, std::string_view key) {
+    auto const own = core::text::trim(description.value_or(""));
+    return own.empty() ? shown(key) : std::string(own);
+}
+
+std::string name_of(fs::path const& path) {
+    return path_parts::display(path.filename());
+}
+
+std::string described(chat::SubtitleOperation const& operation) {
+    using core::numbers::to_text;
+    return core::match(
+        operation,
+        [](chat::ShiftTimes const& shift) {
+            return tr_args("Subtitle.Shift", {std::to_string(shift.offset_ms)});
+        },
+        [](chat::ChangeFps const& rates) {
+            return tr_args("Subtitle.ChangeFps", {to_text(rates.source_fps), to_text(rates.target_fps)});
+        },
+        [](chat::Convert const& convert) { return tr_args("Subtitle.Convert", {convert.target_format}); },
+        [](chat::Merge const&) { return shown("Subtitle.Merge"); },
+        [](chat::Reencode const&) { return shown("Subtitle.Reencode"); });
+}
+
+Assembly assembly_of(jobs::CheckedAssemble files) {
+    Assembly assembly{.files = std::move(files), .inputs = {}};
+    for (auto const& input : assembly.files.inputs)
+        assembly.inputs.push_back({.name = name_of(input)});
+    return assembly;
+}
+
+ActionCard card_of(jobs::ProposedCommand command, std::string written, Film const& film) {
+    auto title = title_or(command.action.description, "Card.Title");
+    auto name = path_parts::display(path_parts::file_name(command.output).value_or(command.action.output));
+    auto line = card_texts::proposed_command_text(command, path_of(film));
+    return {.id = {},
+            .under = {},
+            .kind = card_kind::FfmpegCommand{.written = std::move(written), .proposed = std::move(command)},
+            .title = std::move(title),
+            .file_name = std::move(name),
+            .command_line = std::move(line),
+            .film = film};
+}
+
+// What a card says of each kind of action, and what it needs to carry it out. The error is a text for people.
+class Drafts {
+public:
+    using Draft = std::expected<ActionCard, std::string>;
+    Drafts(std::vector<fs::path> const& paths, Film const& film, CardSettings const& settings,
+           std::shared_ptr<core::secrets::KeyStore const> const& keys)
+        : paths_(paths), film_(film), settings_(settings), keys_(keys) {}
+
+    Draft operator()(chat::FfmpegAction action) const {
+        if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
+        auto written = action.arguments;
+        return card_of({.action = std::move(action), .output = paths_.back(), .kept = {}, .length = {}},
+                       std::move(written), film_);
+    }
+
+    Draft operator()(chat::EditSegments const& action) const {
+        if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
+        auto const media =
+            film_ ? std::optional(core::ffmpeg::probe::media_kinds(film_->media)) : std::nullopt;
+        auto prepared = jobs::prepare_edit_segments(action, paths_.back(), media);
+        if (!prepared) return nothing_was_run(prepared.error());
+        return card_of(std::move(prepared->command), std::move(prepared->summary), film_);
+    }
+
+    Draft operator()(chat::Assemble const& action) const {
+        auto files = jobs::check_media_paths(action, paths_, path_of(film_));
+        if (!files) return nothing_was_run(files.error());
+        auto const summary = card_texts::assemble_summary(*files);
+        auto const output = name_of(files->output);
+        return card(card_kind::FfmpegCommand{.written = summary,
+                                             .proposed = {},
+                                             .assembly = assembly_of(*std::move(files))},
+                    title_or(action.description, "Card.AssembleTitle"), output, summary);
+    }
+
+    Draft operator()(chat::Transcribe const& action) const {
+        if (!film_) return std::unexpected(shown("Action.NoVideoToTranscribe"));
+        auto const language = spoken_language(action.language);
+        auto const* const chosen = whisper::find_model(settings_.speech.name);
+        auto const* const model = chosen ? chosen : whisper::find_model("base");
+        return card(card_kind::Transcription{.language = language, .model = whisper::Missing{model, {}}},
+                    shown("Transcribe.Title"), name_of(film_->path()),
+                    shown("Transcribe.Whisper") + " · " + language.value_or("auto"));
+    }
+
+    Draft operator()(chat::SubtitleEdit const& action) const {
+        if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
+        return card(card_kind::SubtitleEdit{jobs::subtitle_edit_request(action, paths_)},
+                    title_or(action.description, "Subtitle.Title"), name_of(paths_.front()),
+                    described(action.operation));
+    }
+
+    Draft operator()(chat::TranslateSubtitles const& action) const {
+        auto request = jobs::check_translation(action, paths_, path_of(film_));
+        if (!request) return nothing_was_run(request.error());
+        auto const input = name_of(request->input);
+        return card(card_kind::Translation{.request = *std::move(request), .provider = translator()},
+                    shown("Translate.Title"), input, input + " → " + action.target_language);
+    }
+
+    template <class ActsAtOnce> Draft operator()(ActsAtOnce const&) const {
+        return std::unexpected(shown("Action.NotExecutable"));
+    }
+
+private:
+    [[nodiscard]] ActionCard card(CardKind kind, std::string title, std::string file,
+                                  std::string line) const {
+        return {.id = {},
+                .under = {},
+                .kind = std::move(kind),
+                .title = std::move(title),
+                .file_name = std::move(file),
+                .command_line = std::move(line),
+                .film = film_};
+    }
+
+    // A word that is no code stays as it is: the card refuses it.
+    [[nodiscard]] std::optional<std::string> spoken_language(std::string_view asked) const {
+        using namespace core::settings;
+        if (std::holds_alternative<AutomaticLanguage>(normalise_language_code(asked))) {
+            if (!settings_.spoken_language) return std::nullopt;
+            asked = *settings_.spoken_language;
+        }
+        return core::match(
+            normalise_language_code(asked), [](AutomaticLanguage) { return std::optional<std::string>(); },
+            [](LanguageCode const& code) { return std::optional(code.text); },
+            [&](InvalidLanguage) { return std::optional<std::string>(asked); });
+    }
+
+    [[nodiscard]] std::expected<chat::translation::TranslationProvider, std::string> translator() const {
+        auto const& chosen = settings_.provider;
+        if (!chosen) return std::unexpected(shown("Chat.NoProvider"));
+        if (core::text::trim(chosen->model.value_or("")).empty())
+            return std::unexpected(tr_args("Chat.NoModel", {chosen->entry->name}));
+        return chat::translation::TranslationProvider{.entry = chosen->entry,
+                                                      .model = *chosen->model,
+                                                      .local_server = chosen->local_server,
+                                                      .server_address = chosen->address,
+                                                      .keys = keys_};
+    }
+
+    std::vector<fs::path> const& paths_;
+    Film const& film_;
+    CardSettings const& settings_;
+    std::shared_ptr<core::secrets::KeyStore const> const& keys_;
+};
+
+} // namespace
+
+std::expected<CardId, std::string> Cards::propose(ProposedAction proposed) {
+    auto const name = chat::spec_of(proposed.action.action).name;
+    Drafts const drafts(proposed.action.paths, proposed.film, settings_, services_.keys);
+    auto draft = TRY(std::visit(drafts, std::move(proposed.action.action)));
+    draft.under = proposed.under;
+    draft.attempts = proposed.attempts;
+    if (draft.attempts)
+        logger.info("chat: ffmpeg retry {}/{} shown on a card", draft.attempts->made, draft.attempts->limit);
+    else
+        logger.info("chat: {} action shown on a card, waiting for the user", name);
+    return add(std::move(draft)).id;
+}
+
+ActionCard& Cards::add(ActionCard made) {
+    static std::uint64_t last = 0;
+    made.id = CardId{++last};
+    auto& card = cards_.emplace_back(std::move(made));
+    start_check(card);
+    return card;
+}
+
+void Cards::start_check(ActionCard& card) {
+    if (!card.film) return refuse(card, {shown("Card.NoVideo")});
+    core::match(
+        card.kind, [&](card_kind::SubtitleEdit const&) { make_ready(card); },
+        [&](auto const& kind) { start_check(card, kind); });
+}
+
+void Cards::start_check(ActionCard& card, card_kind::FfmpegCommand const& command) {
+    auto const unfinished = [this, id = card.id] { refuse(*at(id), {"the command could not be checked"}); };
+    if (command.proposed) {
+        card.phase = card_phase::Checking{Errand(
+            tasks_, "slk-ffmpeg-check",
+            [command = *command.proposed, film = card.film, catalogs = services_.catalogs](
+                core::CancelToken const&) { return card_check::check_command(command, film, catalogs); },
+            [=, this, id = card.id](std::optional<card_check::CommandAnswer> answer) {
+                answer ? take_check(*at(id), *std::move(answer)) : unfinished();
+            })};
+        return;
+    }
+    card.phase = card_phase::Checking{Errand(
+        tasks_, "slk-ffmpeg-check",
+        [files = command.assembly->files, film = card.film,
+         catalogs = services_.catalogs](core::CancelToken const& token) {
+            return card_check::check_assembly(files, film, catalogs, token);
+        },
+        [=, this, id = card.id](std::optional<OrReason<card_check::AssemblyAnswer>> answer) {
+            if (!answer) return unfinished();
+            auto& assembled = *at(id);
+            if (!*answer) return refuse(assembled, {answer->error()});
+            take_assembly(assembled, **std::move(answer));
+        })};
+}
+
+void Cards::take_assembly(ActionCard& card, card_check::AssemblyAnswer answer) {
+    auto& command = std::get<card_kind::FfmpegCommand>(card.kind);
+    card.title = answer.command.action.description.value_or(card.title);
+    card.command_line = card_texts::proposed_command_text(answer.command, path_of(card.film));
+    command.proposed = std::move(answer.command);
+    for (std::size_t at = 0; at < answer.lengths.size(); ++at)
+        command.assembly->inputs[at].length = answer.lengths[at];
+    take_check(card, std::move(answer.check));
+}
+
+void Cards::take_check(ActionCard& card, card_check::CommandAnswer answer) {
+    core::match(
+        std::move(answer.outcome),
+        [&](CheckedCommand&& checked) {
+            std::get<card_kind::FfmpegCommand>(card.kind).checked = std::move(checked);
+            make_ready(card, answer.encoders_unknown);
+        },
+        [&](jobs::batch::BatchPlan&& plan) {
+            logger.info("chat: ffmpeg batch shown, {} file(s)", plan.size());
+            std::vector<BatchLineState> lines;
+            for (auto const& line : plan) {
+                auto const* const runnable = line.runnable();
+                if (!runnable)
+                    lines.emplace_back(batch_line::NotRun{std::get<jobs::batch::Refused>(line.state).reason});
+                else if (runnable->replaces)
+                    lines.emplace_back(batch_line::WouldReplace{});
+                else
+                    lines.emplace_back(batch_line::Ready{});
+            }
+            card.phase = card_phase::Batch{std::move(plan), std::move(lines)};
+        },
+        [&](card_phase::Refused&& refused) { refuse(card, std::move(refused)); });
+}
+
+void Cards::start_check(ActionCard& card, card_kind::Transcription const& speech) {
+    if (auto const known = whisper::check_language(speech.language); !known)
+        return refuse(card, {whisper::text_of(known.error())});
+    auto const folder = whisper::models_dir(settings_.speech.folder);
+    if (!folder) return refuse(card, {shown("Action.NoTranscriptionEngine")});
+    auto const& model = *std::get<whisper::Missing>(speech.model).model;
+    card.phase = card_phase::Checking{Errand(
+        tasks_, "slk-speech-check",
+        [&model, folder = *folder, film = card.film, catalogs = services_.catalogs](
+            core::CancelToken const&) { return card_check::check_speech(model, folder, film, catalogs); },
+        [this, id = card.id](std::optional<card_check::SpeechAnswer> answer) {
+            auto& checked = *at(id);
+            if (!answer) return refuse(checked, {shown("Action.NoTranscriptionEngine")});
+            auto& kind = std::get<card_kind::Transcription>(checked.kind);
+            kind.model = answer->model;
+            kind.on_this_machine = answer->on_this_machine;
+            // A model is of use to ffmpeg alone.
+            if (kind.on_this_machine && std::holds_alternative<whisper::Missing>(kind.model))
+                start_download(checked);
+            else
+                make_ready(checked);
+        })};
+}
+
+void Cards::start_download(ActionCard& card) {
+    auto const missing = std::get<whisper::Missing>(std::get<card_kind::Transcription>(card.kind).model);
+    logger.info("chat: the Whisper model {} downloads for the card", missing.model->name);
+    auto download = [missing](core::CancelToken const& token, core::Sender<double> const& progress) {
+        auto const folder = path_parts::parent(missing.path).value_or("");
+        return whisper::install_model(
+            *missing.model, folder, [&](double fraction) { progress.send(fraction); }, token);
+    };
+    using Outcome = std::expected<fs::path, whisper::ModelInstallError>;
+    card.phase = card_phase::FetchingModel{
+        0,
+        Errand::reporting<double>(
+            tasks_, "slk-model", std::move(download),
+            [this, id = card.id](double fraction) {
+                std::get<card_phase::FetchingModel>(at(id)->phase).fraction = fraction;
+            },
+            [this, id = card.id, missing](std::optional<Outcome> installed) {
+                auto& served = *at(id);
+                if (installed && *installed) {
+                    logger.info("chat: the Whisper model {} is installed", missing.model->name);
+                    std::get<card_kind::Transcription>(served.kind).model =
+                        whisper::Installed{missing.model, **installed};
+                    return make_ready(served);
+                }
+                logger.warn("chat: the Whisper model download failed ({})",
+                            installed ? whisper::text_of(installed->error()) : "it ended without an answer");
+                served.phase = card_phase::ModelMissing{
+                    tr_args("Transcribe.ModelDownloadFailed", {missing.model->name})};
+            })};
+}
+
+void Cards::fetch_model(CardId id) {
+    auto* const card = at(id);
+    if (!card || !card->in<card_phase::ModelMissing>()) return;
+    logger.info("chat: the Whisper model download asked for again");
+    start_download(*card);
+}
+
+void Cards::start_check(ActionCard& card, card_kind::Translation const& translation) {
+    using Answer = OrReason<card_kind::Translation::Size>;
+    card.phase = card_phase::Checking{Errand(
+        tasks_, "slk-translate-check",
+        [file = translation.request.input](core::CancelToken const&) {
+            return card_check::read_subtitles(file);
+        },
+        [this, id = card.id](std::optional<Answer> answer) {
+            auto& read = *at(id);
+            if (!answer) return refuse(read, {shown("Translate.ReadFailed")});
+            if (!*answer) return refuse(read, {answer->error()});
+            std::get<card_kind::Translation>(read.kind).size = **answer;
+            make_ready(read);
+        })};
+}
+
+void Cards::refuse(ActionCard& card, card_phase::Refused refused) {
+    logger.info("chat: action refused: {}", refused.reason);
+    record(activity::Refused{refused.reason});
+    auto const reason = refused.reason;
+    card.phase = std::move(refused);
+    if (card.film) retry(card, jobs::retry::RunRefused{reason});
+}
+
+void Cards::make_ready(ActionCard& card, bool encoders_unknown) {
+    auto& ready = card.phase.emplace<card_phase::Ready>();
+    auto const* const command = card.as<card_kind::FfmpegCommand>();
+    if (!command) return;
+    auto const& checked = *command->checked;
+    if (checked.replaces) ready.question = card_phase::Question::ReplaceFile;
+    if (checked.lack_of_room()) ready.room = watch_room(card.id, checked);
+    if (!encoders_unknown) return;
+    ready.encoders = Errand(
+        tasks_, "slk-hw-probe",
+        [checked, length = command->proposed->length, film = card.film,
+         catalogs = services_.catalogs](core::CancelToken const& token) {
+            return card_check::estimate_with_hardware(checked, length, film, catalogs, token);
+        },
+        [this, id = card.id](std::optional<std::optional<jobs::estimate::Estimate>> estimate) {
+            if (!estimate || !*estimate) return;
+            logger.info("chat: the hardware probe answered, the card's estimate is built again");
+            std::get<card_kind::FfmpegCommand>(at(id)->kind).checked->estimate = **estimate;
+        });
+}
+
+// The user may free the room that the output needs.
+Errand Cards::watch_room(CardId id, CheckedCommand const& checked) {
+    auto watch = [needed = *checked.estimate->size, folder = *path_parts::parent(checked.command.output)](
+                     core::CancelToken const& token, core::Sender<std::uint64_t> const& readings) {
+        for (std::optional<std::uint64_t> free; !free || *free < needed;) {
+            core::sleep_for(between_looks_at_room, token);
+            free = jobs::estimate::free_space(folder);
+            if (free) readings.send(*free);
+        }
+    };
+    return Errand::reporting<std::uint64_t>(
+        tasks_, "slk-free-check", std::move(watch),
+        [this, id](std::uint64_t free) {
+            auto& card = *at(id);
+            auto& command = *std::get<card_kind::FfmpegCommand>(card.kind).checked;
+            auto& question = std::get<card_phase::Ready>(card.phase).question;
+            command.free_room = free;
+            if (question != card_phase::Question::LittleRoom || command.lack_of_room()) return;
+            logger.info("chat: the room left now fits the output, the card is ready again");
+            question.reset();
+        },
+        [](std::optional<std::monostate>) {});
+}
+
+// The same cut with its picture encoded anew, on a card of its own.
+void Cards::add_reencode(ActionCard const& source, fs::path const& output) {
+    auto const& made = std::get<card_kind::FfmpegCommand>(source.kind);
+    auto command = *made.proposed;
+    command.action.arguments = reencoding_arguments(command.action.arguments).value();
+    command.action.output = name_of(output);
+    command.output = output;
+    auto written = command.action.arguments;
+    auto card = card_of(std::move(command), std::move(written), source.film);
+    card.under = source.under;
+    card.is_reencode = true;
+    add(std::move(card));
+}
+
+void Cards::save_in(CardId id, fs::path const& folder) {
+    auto const chosen = core::safety::register_chosen_folder(folder);
+    if (!chosen)
+        return logger.warn("the folder chosen for the output cannot be used ({})",
+                           core::safety::text_of(chosen.error()));
+    auto* const card = at(id);
+    auto const* const refused = card ? card->in<card_phase::Refused>() : nullptr;
+    if (!refused || !refused->outside_folders)
+        return logger.info("chat: the card a folder was chosen for is gone");
+    auto& command = *std::get<card_kind::FfmpegCommand>(card->kind).proposed;
+    command.output = *chosen / command.output.filename();
+    card->command_line = card_texts::proposed_command_text(command, path_of(card->film));
+    start_check(*card);
+}
+
+} // namespace AiSelkwin::session
