@@ -3,6 +3,7 @@
 //     cmake --build --preset release --target gui_bench && build/release/gui_bench
 
 #include "app/gui/list.h"
+#include "app/gui/long_text.h"
 
 #include <benchmark/benchmark.h>
 
@@ -32,6 +33,36 @@ void list_of_rows(benchmark::State& run) {
         context.frame({.now = now += std::chrono::milliseconds(16)}, draw);
 }
 BENCHMARK(list_of_rows)->Arg(100)->Arg(10'000);
+
+// A text that grows by a word in each frame: what stands already must not be laid out again.
+void growing_text(benchmark::State& run) {
+    Context context;
+    LongText shown;
+    std::string text;
+    while (text.size() < static_cast<std::size_t>(run.range(0)))
+        text += text.size() % 400 < 8 ? "word\n" : "another ";
+    Instant now{};
+    for (auto _ : run) {
+        text += "word ";
+        context.frame({.now = now += std::chrono::milliseconds(16)}, [&](Ui& ui) {
+            shown.lay_out(context, text, body(14), 300);
+            shown.paint(ui.painter(), Point{0, 500 - shown.size().height}, black);
+        });
+    }
+}
+BENCHMARK(growing_text)->Arg(500)->Arg(50'000);
+
+void text_laid_out_anew(benchmark::State& run) {
+    Context context;
+    std::string text;
+    while (text.size() < 50'000)
+        text += text.size() % 400 < 8 ? "word\n" : "another ";
+    float width = 300;
+    LongText shown;
+    for (auto _ : run)
+        shown.lay_out(context, text, body(14), width += 0.25f);
+}
+BENCHMARK(text_laid_out_anew);
 
 } // namespace
 

@@ -114,6 +114,7 @@ void Ui::reveal(Rect rect, Reveal reveal) const {
         if (way == 0) continue;
         ScrollMemory& memory = state.scrolls[*id];
         memory.target = memory.offset + way;
+        memory.at_end = memory.target >= area->room - 1;
         context_->repaint();
         rect = rect.moved({0, -way});
     }

@@ -171,7 +171,8 @@ void App::choose_theme() {
 }
 
 void App::show_page(gui::Ui& window) {
-    main_window_.show(window, player_, {});
+    main_window_.show(window, player_,
+                      {.chat = [&](gui::Ui& card) { chat_panel_.show(card, chat_, wishes_); }});
     if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }
 

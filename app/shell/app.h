@@ -15,6 +15,7 @@
 #include "app/shell/performance.h"
 #include "app/shell/settings_store.h"
 #include "app/shell/window_place.h"
+#include "app/ui/chat/chat_panel.h"
 #include "app/ui/look/toast.h"
 #include "app/ui/main_window.h"
 #include "app/ui/player/player_view.h"
@@ -99,6 +100,7 @@ private:
     session::ChatView chat_;
     std::optional<std::string> provider_address_;
     ui::MainWindow main_window_;
+    ui::chat::ChatPanel chat_panel_;
     ui::toast::Toast toast_;
     WindowKeeper window_;
     std::optional<platform::audio::SoundOutput> sound_;

@@ -1,0 +1,122 @@
+#include "app/ui/chat/chat_panel.h"
+
+#include "app/ui/chat/chip_row.h"
+#include "app/ui/chat/composer_view.h"
+#include "app/ui/chat/job_rows.h"
+#include "app/ui/look/theme.h"
+#include "app/ui/look/widgets.h"
+#include "core/base/text.h"
+#include "core/i18n.h"
+#include "core/jobs/undo.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+namespace AiSelkwin::ui::chat {
+
+namespace {
+
+using aiselkwin_core::i18n::tr;
+using aiselkwin_core::i18n::tr_args;
+using gui::Key;
+using gui::Rect;
+using gui::Ui;
+using session::ChatView;
+
+constexpr float gap = 8;
+constexpr float around_search = 10;
+
+// Cuts a strip off the bottom of what is left, and the gap above it.
+Rect take_bottom(Rect& rest, float height) {
+    Rect const strip{rest.left, rest.bottom - height, rest.right, rest.bottom};
+    rest.bottom = strip.top - gap;
+    return strip;
+}
+
+float show_title(Ui const& panel) {
+    auto const title = panel.layout(tr("Chat.Title"), gui::strong(15));
+    panel.painter().text(panel.rect().corner(), title, theme::palette_for(panel.context()).ink_1);
+    return title.height();
+}
+
+} // namespace
+
+void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes) {
+    take_keys(panel, chat.search);
+    Rect rest = panel.rect();
+    rest.top += show_title(panel) + around_search;
+    if (chat.search.is_open()) {
+        constexpr float height = 34;
+        show_search(panel, Rect::at(rest.corner(), {rest.width(), height}), chat);
+        rest.top += height + around_search;
+    }
+    Rect const composer = take_bottom(rest, composer_height(panel.context(), chat, rest.width()));
+    if (float const wanted = job_rows_height(chat.cards()); wanted > 0) {
+        constexpr float most = 0.4f; // of the room: the conversation stays in view
+        show_job_rows(panel, take_bottom(rest, std::min(wanted, most * rest.height())), chat.cards());
+    }
+    if (!chat.composer.images.empty())
+        attachments_.show(panel, take_bottom(rest, AttachmentStrip::height), chat.composer.images);
+    auto const chips = place_chips(panel.context(), chat, rest);
+    if (!chips.empty()) rest.bottom = chips.front().place.top - gap;
+    if (!rest.empty()) messages_.show(panel, rest, chat, wishes);
+    composer_field_ = show_composer(panel, composer, chat);
+    show_chips(panel, chips, chat, composer_field_);
+    show_undo(panel, chat);
+}
+
+void ChatPanel::take_keys(Ui const& panel, session::Search& search) {
+    gui::Context& context = panel.context();
+    if (panel.take(Key::F, {.ctrl = true})) {
+        search.open();
+        focus_search_ = true;
+        return;
+    }
+    if (search.is_open() && search_field_ && context.focused() == search_field_) {
+        if (panel.take(Key::Enter, {.shift = true})) search.step_search_match(false);
+        if (panel.take(Key::Enter, {}, gui::Match::Exact)) search.step_search_match(true);
+    }
+    if (panel.take(Key::Escape)) {
+        search.close();
+        context.focus(composer_field_);
+        context.repaint();
+    }
+}
+
+void ChatPanel::show_search(Ui const& panel, Rect row, ChatView& chat) {
+    constexpr float room_for_count = 64;
+    Rect const place = Rect::at(row.corner(), {std::max(row.width() - room_for_count, 40.f), row.height()});
+    Ui area = panel.child(place, "search");
+    search_field_ = widgets::text_field(area, chat.search.query, tr("Chat.Search")).id;
+    if (std::exchange(focus_search_, false)) panel.context().focus(search_field_);
+    chat.search.search_matches(chat.rows());
+    if (aiselkwin_core::text::trim(chat.search.query).empty()) return;
+    auto const count = chat.search.matches();
+    Rect const beside{place.right + gap, row.top, row.right, row.bottom};
+    std::string const found =
+        count == 0
+            ? std::string(tr("Chat.SearchNoMatches"))
+            : tr_args("Chat.SearchCount", {std::to_string(chat.search.current() + 1), std::to_string(count)});
+    auto const label = panel.layout(found, gui::body(13), {.width = beside.width()});
+    panel.painter().text({beside.left, beside.centre().y - label.height() / 2}, label,
+                         theme::palette_for(panel.context()).ink_3);
+}
+
+void ChatPanel::show_undo(Ui const& panel, ChatView& chat) {
+    auto& undo = chat.cards().undo();
+    if (auto const* const plan = undo.under_way())
+        return confirm::show_working(panel, undo_question_text(*plan), tr("Undo.Working"));
+    auto const* const plan = undo.question();
+    if (!plan) {
+        undo_question_ = {};
+        return;
+    }
+    if (!undo_question_.shown) undo_question_.open();
+    auto const answer =
+        confirm::ask(panel, undo_question_, undo_question_text(*plan), tr("Undo.Confirm"), tr("Undo.Keep"));
+    if (answer == confirm::Answer::Confirmed) undo.confirm(chat.player().film);
+    if (answer == confirm::Answer::Cancelled) undo.keep();
+}
+
+} // namespace AiSelkwin::ui::chat

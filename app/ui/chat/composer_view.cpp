@@ -1,0 +1,153 @@
+#include "app/ui/chat/composer_view.h"
+
+#include "app/gui/edit.h"
+#include "app/gui/keys.h"
+#include "app/ui/look/theme.h"
+#include "app/ui/look/widgets.h"
+#include "core/i18n.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+namespace AiSelkwin::ui::chat {
+
+namespace {
+
+using aiselkwin_core::i18n::tr;
+using gui::Colour;
+using gui::Painter;
+using gui::Point;
+using gui::Rect;
+using gui::Ui;
+using session::ChatView;
+using widgets::ButtonKind;
+
+constexpr std::string_view field_salt = "composer";
+constexpr float margin = 10;
+
+// The buttons keep their room free of text.
+gui::EditOptions field_options(ChatView const& chat) {
+    float const buttons = chat.answering() ? 102 : 70;
+    return {.name = std::string(tr("Chat.Watermark")),
+            .style = gui::body(15),
+            .margins = {margin, 6, margin + buttons, 6},
+            .lines = true};
+}
+
+// What was typed before Enter belongs to this message and what came after it to the next one, also when the
+// window was too busy to see them apart.
+struct Enter {
+    bool pressed = false;
+    std::string typed_after{};
+};
+Enter take_enter(Ui const& panel) {
+    Enter enter;
+    panel.take_events([&](gui::Event const& event) {
+        auto const* const typed = std::get_if<gui::Typed>(&event);
+        if (gui::is_press(event, gui::Key::Enter, {}, gui::Match::Exact))
+            enter.pressed = true;
+        else if (enter.pressed && typed)
+            enter.typed_after += typed->text.view();
+        else
+            return false;
+        return true;
+    });
+    return enter;
+}
+
+struct RoundButton {
+    std::string_view name;
+    std::string_view hint; // what the tooltip says
+    ButtonKind kind = ButtonKind::Secondary;
+};
+
+bool show_button(Ui const& ui, Rect place, RoundButton const& button,
+                 gui::FunctionRef<void(Painter const&, Point, Colour)> glyph) {
+    auto const response = ui.sense(place, button.name, gui::Senses::Button,
+                                   {.role = gui::Role::Button, .name = std::string(button.name)});
+    auto const face = widgets::paint_button(ui, response, button.kind, 8);
+    glyph(ui.painter(), face.rect.centre(), face.ink);
+    ui.tooltip(response, button.hint);
+    return response.clicked;
+}
+
+void paint_arrow(Painter const& painter, Point c, Colour ink) {
+    painter.line({c + Point{0, 5.5f}, c + Point{0, -5.5f}}, 1.8f, ink);
+    painter.line({c + Point{-4.5f, -1}, c + Point{0, -5.5f}, c + Point{4.5f, -1}}, 1.8f, ink);
+}
+
+void paint_square(Painter const& painter, Point c, Colour ink) {
+    painter.fill(Rect::around(c, {9, 9}), 2, ink);
+}
+
+void paint_camera(Painter const& painter, Point c, Colour ink) {
+    constexpr float line = 1.5f, lens = 3;
+    Rect const body{c.x - 8, c.y - 4.5f, c.x + 8, c.y + 6.5f};
+    painter.stroke(body, 2, line, ink);
+    painter.stroke(Rect::around(body.centre(), {2 * lens + line, 2 * lens + line}), lens + line / 2, line,
+                   ink);
+    painter.line({c + Point{-3.5f, -4.5f}, c + Point{-3.5f, -7}, c + Point{3.5f, -7}, c + Point{3.5f, -4.5f}},
+                 line, ink);
+}
+
+void show_buttons(Ui const& panel, Rect composer, ChatView& chat, gui::Id field) {
+    constexpr float side = 28, step = 32;
+    Rect place = Rect::at({composer.right - side - 6, composer.bottom - side - 6}, {side, side});
+    Rect const send = place;
+    bool const answering = chat.answering();
+    Rect const stop = place = place.moved({-step, 0});
+    if (answering) place = place.moved({-step, 0});
+
+    auto const capture = tr("Chat.CaptureFrame");
+    if (show_button(panel.disabled(!chat.can_capture()), place, {capture, capture}, paint_camera))
+        chat.capture_frame();
+    if (answering &&
+        show_button(panel.disabled(chat.stopping()), stop, {tr("Chat.Stop"), tr("Chat.Stop")}, paint_square))
+        chat.stop();
+    bool const ready = chat.can_send();
+    bool const loading = chat.hold() == session::Hold::HistoryLoading;
+    RoundButton const button{.name = tr("Chat.Send"),
+                             .hint = tr(loading ? "Chat.HistoryLoadingSend" : "Chat.Send"),
+                             .kind = ready ? ButtonKind::Primary : ButtonKind::Secondary};
+    if (show_button(panel.disabled(!ready), send, button, paint_arrow) && chat.submit_input())
+        panel.context().focus(field); // whoever writes goes on writing
+}
+
+} // namespace
+
+float composer_height(gui::Context& context, ChatView const& chat, float width) {
+    constexpr float two_rows = 68;
+    auto const options = field_options(chat);
+    int const rows = std::clamp(gui::rows_in_edit(context, width, chat.composer.text, options), 2, 5);
+    return two_rows + static_cast<float>(rows - 2) * context.layout("Ag", options.style).height();
+}
+
+gui::Id show_composer(Ui const& panel, Rect place, ChatView& chat) {
+    constexpr float radius = 10;
+    auto const& palette = theme::palette_for(panel.context());
+    Enter enter;
+    if (panel.context().focused() == panel.id(field_salt)) enter = take_enter(panel);
+
+    widgets::paint_well(panel.painter(), palette, place, radius, widgets::inset_deep);
+    auto options = field_options(chat);
+    options.ink = palette.ink_1;
+    auto const field = gui::edit(panel, place, field_salt, chat.composer.text, options);
+    if (chat.composer.text.empty()) {
+        Rect const inside = place.without(options.margins);
+        auto const hint = panel.layout(tr("Chat.Watermark"), options.style,
+                                       {.width = std::max(inside.width(), 1.f), .rows = 2});
+        panel.painter().text({inside.left, place.centre().y - hint.height() / 2}, hint, palette.ink_3);
+    }
+    if (field.focused) widgets::paint_focus_ring(panel, place, radius);
+
+    if (enter.pressed) {
+        chat.submit_input();
+        chat.composer.text += enter.typed_after;
+        panel.context().repaint();
+    }
+    show_buttons(panel, place, chat, field.id);
+    return field.id;
+}
+
+} // namespace AiSelkwin::ui::chat

@@ -1,0 +1,77 @@
+#include "app/ui/chat/job_rows.h"
+
+#include "app/ui/look/theme.h"
+#include "app/ui/look/widgets.h"
+#include "core/i18n.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace AiSelkwin::ui::chat {
+
+namespace {
+
+using aiselkwin_core::i18n::tr;
+using aiselkwin_core::i18n::tr_args;
+using aiselkwin_core::jobs::Job;
+using gui::Rect;
+
+constexpr float row_height = 34;
+constexpr float gap = 6;
+constexpr float margin = 12;
+
+std::string state_of(Job const& job) {
+    if (!job.running) return std::string(tr("Jobs.WaitingState"));
+    if (!job.progress) return std::string(tr("Jobs.RunningState"));
+    return fmt::format("{:.0f} %", std::clamp(*job.progress, 0., 1.) * 100);
+}
+
+// True when the job is to be cancelled.
+bool show_row(gui::Ui const& block, Rect row, Job const& job) {
+    auto const& palette = theme::palette_for(block.context());
+    auto const label = tr("Card.Cancel");
+    Rect button = row;
+    button.left = row.right - widgets::button_width(block.context(), label);
+    auto const cancel = block.sense(
+        button, {"cancel", std::to_underlying(job.id.card), job.id.line.value_or(0)}, gui::Senses::Button,
+        {.role = gui::Role::Button, .name = tr_args("Jobs.CancelOne", {job.label})});
+    auto const face = widgets::paint_button(block, cancel, widgets::ButtonKind::Secondary, 10);
+    widgets::paint_centred(block, face.rect, block.layout(label, gui::strong(13)), face.ink);
+
+    float const width = std::max(button.left - gap - row.left, 1.f);
+    auto const text = block.layout(tr_args("Jobs.Row", {job.label, state_of(job)}), gui::body(12),
+                                   {.width = width, .rows = 2});
+    block.painter().text({row.left, row.centre().y - text.height() / 2}, text,
+                         job.running ? palette.ink_1 : palette.ink_2);
+    return cancel.clicked;
+}
+
+} // namespace
+
+float job_rows_height(session::Cards const& cards) {
+    auto const count = static_cast<float>(cards.jobs().size());
+    return count == 0 ? 0 : count * row_height + (count - 1) * gap + 2 * margin;
+}
+
+void show_job_rows(gui::Ui const& panel, Rect place, session::Cards& cards) {
+    auto const& palette = theme::palette_for(panel.context());
+    panel.painter().fill(place, 12, palette.panel_raised);
+    panel.painter().stroke(place, 12, 1, palette.line);
+    std::optional<aiselkwin_core::jobs::JobId> cancelled;
+    gui::ScrollOptions const scroll{.content = job_rows_height(cards) - 2 * margin};
+    panel.scroll("jobs", place.shrunk(margin), scroll, [&](gui::Ui& block, gui::Visible) {
+        Rect row = Rect::at(block.rect().corner(), {block.rect().width(), row_height});
+        for (bool const running : {true, false})
+            for (Job const& job : cards.jobs()) {
+                if (job.running != running) continue;
+                if (show_row(block, row, job)) cancelled = job.id;
+                row = row.moved({0, row_height + gap});
+            }
+    });
+    if (cancelled) cards.cancel_job(*cancelled);
+}
+
+} // namespace AiSelkwin::ui::chat

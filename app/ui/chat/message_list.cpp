@@ -1,0 +1,143 @@
+#include "app/ui/chat/message_list.h"
+
+#include "app/ui/cards/card_view.h"
+#include "app/ui/look/theme.h"
+#include "app/ui/look/widgets.h"
+#include "core/base/result.h"
+#include "core/i18n.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace AiSelkwin::ui::chat {
+
+namespace {
+
+namespace core = aiselkwin_core;
+using core::i18n::tr;
+using gui::Point;
+using gui::Rect;
+using session::CardId;
+using session::ChatView;
+using session::RowId;
+using session::Wishes;
+
+constexpr float gap = 8;
+constexpr float button_height = 34;
+constexpr float room_for_bar = 10; // in the card's margin
+constexpr gui::TextStyle thinking_text = gui::body(13);
+
+std::array<std::string_view, 3> examples(session::Film const& film) {
+    if (film && !film->media.video_codec)
+        return {"Chat.EmptyExampleAudioCut", "Chat.EmptyExampleAudioConvert",
+                "Chat.EmptyExampleAudioTranscribe"};
+    return {"Chat.EmptyExampleCut", "Chat.EmptyExampleAudio", "Chat.EmptyExampleLook"};
+}
+
+void show_empty_page(gui::Ui const& panel, Rect place, session::Film const& film) {
+    constexpr float between = 6;
+    auto const& palette = theme::palette_for(panel.context());
+    struct Line {
+        gui::TextLayout text;
+        gui::Colour ink;
+    };
+    gui::Wrap const wrap{.width = std::max(place.width(), 1.f)};
+    std::vector<Line> lines{{panel.layout(tr("Chat.EmptyTitle"), gui::strong(15), wrap), palette.ink_1}};
+    for (auto const key : examples(film))
+        lines.push_back({panel.layout(tr(key), gui::body(13.5f), wrap), palette.ink_3});
+    float height = between * static_cast<float>(lines.size() - 1);
+    for (Line const& line : lines)
+        height += line.text.height();
+    gui::Painter const painter = panel.painter().clipped(place);
+    float top = place.top + std::max((place.height() - height) / 2, 0.f);
+    for (Line const& line : lines) {
+        painter.text({place.centre().x - line.text.width() / 2, top}, line.text, line.ink);
+        top += line.text.height() + between;
+    }
+}
+
+} // namespace
+
+void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes& wishes) {
+    lay_out(panel.context(), chat, place.width());
+    if (entries_.empty()) return show_empty_page(panel, place, chat.player().film);
+    float height = -gap;
+    for (Entry const& entry : entries_)
+        height += entry.height + gap;
+    auto const scroll_to = chat.search.take_scroll();
+    continue_clicked_ = false;
+    Rect const with_bar{place.left, place.top, place.right + room_for_bar, place.bottom};
+    panel.scroll("messages", with_bar,
+                 {.content = height, .stick_to_end = true, .name = std::string(tr("Chat.Title"))},
+                 [&](gui::Ui& list, gui::Visible) {
+                     Point next = list.rect().corner();
+                     for (Entry const& entry : entries_) {
+                         Rect const row = Rect::at(next, {place.width(), entry.height});
+                         show_entry(list, row, entry, chat, wishes);
+                         auto const* const id = std::get_if<RowId>(&entry.what);
+                         if (id && scroll_to == *id) list.reveal(row, gui::Reveal::Centre);
+                         next.y = row.bottom + gap;
+                     }
+                 });
+    if (continue_clicked_) chat.submit_input(tr("Chat.ContinueWord"));
+}
+
+void MessageList::lay_out(gui::Context& context, ChatView const& chat, float width) {
+    entries_.clear();
+    add_cards(chat, RowId{});
+    auto const continued = chat.offers_continue();
+    for (auto const& row : chat.rows()) {
+        if (!row.text.empty()) {
+            Message& message = messages_[row.id];
+            message.lay_out(context, row, width);
+            if (message.height() > 0) entries_.push_back({row.id, message.height()});
+        }
+        if (continued == row.id) entries_.push_back({ContinueButton{}, button_height});
+        add_cards(chat, row.id);
+    }
+    if (chat.thinking())
+        entries_.push_back({Thinking{}, context.layout(tr("Chat.Thinking"), thinking_text).height()});
+    if (messages_.size() > chat.rows().size())
+        std::erase_if(messages_, [&](auto const& known) {
+            return std::ranges::find(chat.rows(), known.first, &session::ChatRow::id) == chat.rows().end();
+        });
+}
+
+void MessageList::add_cards(ChatView const& chat, RowId under) {
+    for (auto const& card : chat.cards().all())
+        if (card.under == under) entries_.push_back({card.id, card_heights_[card.id]});
+}
+
+void MessageList::show_entry(gui::Ui const& list, Rect place, Entry const& entry, ChatView& chat,
+                             Wishes& wishes) {
+    auto const& palette = theme::palette_for(list.context());
+    core::match(
+        entry.what,
+        [&](RowId id) {
+            Rect const bubble = messages_.at(id).show(list.child(place, id.value));
+            if (chat.search.hit() == id) list.painter().stroke(bubble.shrunk(1), 8, 2, palette.brand_strong);
+        },
+        [&](CardId id) { show_card(list, place, id, chat, wishes); },
+        [&](ContinueButton) {
+            gui::Ui area = list.child(place, "continue").disabled(chat.hold().has_value());
+            if (widgets::relief_button(area, tr("Chat.Continue"), widgets::ButtonKind::Secondary).clicked)
+                continue_clicked_ = true;
+        },
+        [&](Thinking) {
+            gui::Ui area = list.child(place, "thinking");
+            area.label(tr("Chat.Thinking"), thinking_text, palette.ink_3);
+        });
+}
+
+void MessageList::show_card(gui::Ui const& list, Rect place, CardId id, ChatView& chat, Wishes& wishes) {
+    auto const* const card = chat.cards().find(id);
+    if (!card) return;
+    gui::Ui area = list.child(place, {"card", std::to_underlying(id)});
+    cards::show_card(area, *card, chat, wishes);
+    if (std::exchange(card_heights_[id], area.used().height) != area.used().height) list.context().repaint();
+}
+
+} // namespace AiSelkwin::ui::chat

@@ -1,0 +1,40 @@
+#pragma once
+
+// The conversation: messages, each with the cards that belong under it, in one scrolled list that follows its end.
+// Before anything was said, a few examples of what to ask.
+
+#include "app/session/chat_view.h"
+#include "app/ui/chat/message.h"
+
+#include <map>
+#include <variant>
+#include <vector>
+
+namespace AiSelkwin::ui::chat {
+
+class MessageList {
+public:
+    void show(gui::Ui const& panel, gui::Rect place, session::ChatView& chat, session::Wishes& wishes);
+
+private:
+    struct ContinueButton {};
+    struct Thinking {};
+    struct Entry {
+        std::variant<session::RowId, session::CardId, ContinueButton, Thinking> what;
+        float height;
+    };
+
+    void lay_out(gui::Context& context, session::ChatView const& chat, float width);
+    void add_cards(session::ChatView const& chat, session::RowId under);
+    void show_entry(gui::Ui const& list, gui::Rect place, Entry const& entry, session::ChatView& chat,
+                    session::Wishes& wishes);
+    void show_card(gui::Ui const& list, gui::Rect place, session::CardId id, session::ChatView& chat,
+                   session::Wishes& wishes);
+
+    std::map<session::RowId, Message> messages_;
+    std::map<session::CardId, float> card_heights_; // as they were last drawn
+    std::vector<Entry> entries_;                    // of this frame, from the top
+    bool continue_clicked_ = false;
+};
+
+} // namespace AiSelkwin::ui::chat
