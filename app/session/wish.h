@@ -33,6 +33,7 @@ struct OpenVideo {
     std::vector<TransportCommand> commands{}; // carried out once it is loaded
 };
 struct PickSubtitle {}; // for the video that is open
+struct PickFolder {};   // to be shown in the file browser
 struct PickFfmpegFolder {};
 struct KeepFfmpegFolder { // in the settings: ffmpeg was found there
     std::filesystem::path folder;
@@ -104,12 +105,12 @@ struct WorkEnded { // perhaps while the user was elsewhere
 
 } // namespace wish
 
-using Wish = std::variant<wish::PickVideo, wish::OpenVideo, wish::PickSubtitle, wish::PickFfmpegFolder,
-                          wish::KeepFfmpegFolder, wish::KeepVolume, wish::RenewSound, wish::LeavePreview,
-                          wish::Notify, wish::DrivePlayer, wish::SetVolume, wish::MarkSpans, wish::RunCommand,
-                          wish::ShowPreview, wish::ShowSubtitle, wish::Compare, wish::OpenFile,
-                          wish::ShowInFolder, wish::PickOutputFolder, wish::KeepPreset, wish::RefreshFolder,
-                          wish::Record, wish::WorkEnded>;
+using Wish = std::variant<wish::PickVideo, wish::OpenVideo, wish::PickSubtitle, wish::PickFolder,
+                          wish::PickFfmpegFolder, wish::KeepFfmpegFolder, wish::KeepVolume, wish::RenewSound,
+                          wish::LeavePreview, wish::Notify, wish::DrivePlayer, wish::SetVolume,
+                          wish::MarkSpans, wish::RunCommand, wish::ShowPreview, wish::ShowSubtitle,
+                          wish::Compare, wish::OpenFile, wish::ShowInFolder, wish::PickOutputFolder,
+                          wish::KeepPreset, wish::RefreshFolder, wish::Record, wish::WorkEnded>;
 
 // Belongs to the window's thread, as everybody who wishes.
 class Wishes {

@@ -53,7 +53,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       tell_unusable_settings_(bundle.unusable_at_start), theme_(wanted.theme), desktop_(wake_),
       dialogs_(std::move(services.ask_for_file), wake_),
       markers_(std::make_shared<core::player::markers::MarkersStore>(std::move(services.markers_folder))),
-      player_(wake_, wishes_, markers_), chat_(wake_, std::move(services.chat)),
+      player_(wake_, wishes_, markers_), files_(wake_, wishes_), chat_(wake_, std::move(services.chat)),
       provider_address_(std::move(services.provider_address)),
       window_({settings().window_size, settings().window_position, settings().window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
@@ -63,6 +63,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
     core::i18n::set_language(settings().language);
     if (wanted.script) script_.emplace(wanted.script->scenario, wanted.script->screenshots, context_);
     if (is_ordinary_run(wanted) && settings().reopen_last_video) video_to_reopen_ = settings().last_video;
+    files_.show_first_of(core::files::browser_places(settings().last_browsed_path));
     player_.set_volume(settings().volume);
     player_.ffmpeg_setup.start_locate(core::ffmpeg::locate::search_folders(settings().ffmpeg_folder));
 }
@@ -73,6 +74,7 @@ App::~App() = default;
 void App::frame(gui::Ui& window) {
     show_settings_notices();
     dialogs_.take_in();
+    files_.take_in();
     open_from_command_line();
     take_instance_requests();
     restore_last_video();
@@ -96,7 +98,7 @@ void App::run_script() {
                        .player = player_,
                        .chat = chat_,
                        .wishes = wishes_,
-                       .browser_names = {},
+                       .browser_names = files_.names(),
                        .use_provider =
                            [this](session::ProviderChoice choice) {
                                scripted_provider_ = choice;
@@ -171,8 +173,12 @@ void App::choose_theme() {
 }
 
 void App::show_page(gui::Ui& window) {
-    main_window_.show(window, player_,
-                      {.chat = [&](gui::Ui& card) { chat_panel_.show(card, chat_, wishes_); }});
+    main_window_.show(
+        window, player_,
+        {.chat = [this](gui::Ui& card) { chat_panel_.show(card, chat_, wishes_); },
+         .browser =
+             [this](gui::Ui& card) { return files_.show(card) ? ui::FoldWish::Fold : ui::FoldWish::Stay; },
+         .refresh_folder = [this] { files_.refresh_folder(); }});
     if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }
 
@@ -212,7 +218,8 @@ void App::serve(session::Wish const& wish) {
         [&](OpenVideo const& open) {
             open_video({.video = open.video, .commands_after_open = open.commands});
         },
-        [&](PickSubtitle) { pick_subtitle(); }, [&](PickFfmpegFolder) { pick_ffmpeg_folder(); },
+        [&](PickSubtitle) { pick_subtitle(); }, [&](PickFolder) { pick_folder(); },
+        [&](PickFfmpegFolder) { pick_ffmpeg_folder(); },
         [&](KeepFfmpegFolder const& found) {
             settings_.change([&](auto& settings) { settings.ffmpeg_folder = found.folder; });
         },
@@ -243,16 +250,17 @@ void App::serve(session::Wish const& wish) {
                     logger.warn("chat: preset refused");
             });
         },
-        [&](RefreshFolder) {}, [&](Record const&) {}, [&](WorkEnded const&) {});
+        [&](RefreshFolder) { files_.refresh_folder(); }, [&](Record const&) {}, [&](WorkEnded const&) {});
 }
 
-// A new film's folder is where the next dialog begins.
+// A new film's folder is shown beside it, and is where the next dialog begins.
 void App::follow_film() {
     auto const film = player_.working_film();
     if (core::player::same_film(film_.get(), film.get())) return;
     film_ = film;
-    if (film_ && film_->folder)
-        settings_.change([&](auto& settings) { settings.last_browsed_path = film_->folder; });
+    if (!film_ || !film_->folder) return;
+    files_.follow_folder(*film_->folder);
+    settings_.change([&](auto& settings) { settings.last_browsed_path = film_->folder; });
 }
 
 // A change of video is stored at once, the position of a playing one only now and then, and exactly at the

@@ -16,6 +16,7 @@
 #include "app/shell/settings_store.h"
 #include "app/shell/window_place.h"
 #include "app/ui/chat/chat_panel.h"
+#include "app/ui/files/files_view.h"
 #include "app/ui/look/toast.h"
 #include "app/ui/main_window.h"
 #include "app/ui/player/player_view.h"
@@ -56,6 +57,7 @@ public:
     }
     [[nodiscard]] core::settings::Settings const& settings() const { return settings_.now(); }
     [[nodiscard]] ui::PlayerView const& player() const { return player_; }
+    [[nodiscard]] ui::files::FilesView const& files() const { return files_; }
     [[nodiscard]] session::ChatView& chat() { return chat_; }
 
 private:
@@ -80,6 +82,7 @@ private:
     void refuse_non_video(Path const& path);
     void pick_video();
     void pick_subtitle();
+    void pick_folder();
     void pick_ffmpeg_folder();
     void pick_output_folder(core::jobs::CardId card);
     void renew_sound();
@@ -97,6 +100,7 @@ private:
     session::Wishes wishes_; // of all views
     std::shared_ptr<core::player::markers::MarkersStore> markers_;
     ui::PlayerView player_;
+    ui::files::FilesView files_;
     session::ChatView chat_;
     std::optional<std::string> provider_address_;
     ui::MainWindow main_window_;

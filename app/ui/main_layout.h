@@ -9,6 +9,8 @@
 
 namespace AiSelkwin::ui {
 
+constexpr float lowest_unfolded = 600; // a lower window has no room for the file browser
+
 struct MainLayout {
     gui::Rect title;
     gui::Rect player;

@@ -22,7 +22,6 @@ using gui::Key;
 using theme::ThemePalette;
 
 constexpr float card_padding = 18;
-constexpr float lowest_unfolded = 600; // a lower window has no room for the file browser
 
 gui::Ui card(gui::Ui const& window, gui::Rect rect, std::string_view salt) {
     widgets::paint_card(window.painter(), theme::palette_for(window.context()), rect);

@@ -41,6 +41,12 @@ void App::pick_subtitle() {
                    });
 }
 
+void App::pick_folder() {
+    dialogs_.start(
+        "folder", {.title = std::string(tr("FileBrowser.PickTitle")), .filter = {}, .start = files_.folder()},
+        [this](Path const& folder) { files_.go_to_folder(folder); });
+}
+
 void App::pick_ffmpeg_folder() {
     dialogs_.start("ffmpeg", {.title = std::string(tr("FfmpegSetup.PickTitle")), .filter = {}, .start = {}},
                    [this](Path const& folder) {
@@ -52,8 +58,7 @@ void App::pick_ffmpeg_folder() {
 }
 
 void App::pick_output_folder(core::jobs::CardId card) {
-    dialogs_.start("output",
-                   {.title = std::string(tr("Card.SaveElsewhereTitle")), .filter = {}, .start = {}},
+    dialogs_.start("output", {.title = std::string(tr("Card.SaveElsewhereTitle")), .filter = {}, .start = {}},
                    [this, card](Path const& folder) { chat_.cards().save_in(card, folder); });
 }
 

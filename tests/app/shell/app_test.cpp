@@ -156,6 +156,22 @@ TEST(App, KeepsTheVolumeTheThemeAndThePlaceOfTheWindow) {
     EXPECT_TRUE(stored.window_size);
 }
 
+TEST(App, ShowsTheFolderBesideTheFilmAndWhatAppearsInIt) {
+    Bench bench;
+    auto const films = bench.folder.path() / "films";
+    fs::create_directories(films);
+    fs::copy_file(small_film(), films / "film.mp4");
+    bench.wanted.video = films / "film.mp4";
+    using Names = std::vector<std::string>;
+    bench.start();
+    bench.until([&] { return bench.app->files().names() == Names{"film.mp4"}; });
+    bench.frame();
+    EXPECT_TRUE(bench.shows("film.mp4"));
+    fs::copy_file(small_film(), films / "cut.mp4");
+    bench.frame({gui::KeyPressed{gui::Key::F5}});
+    bench.until([&] { return bench.app->files().names() == Names{"cut.mp4", "film.mp4"}; });
+}
+
 TEST(App, SaysOnceThatNothingIsSaved) {
     Bench bench;
     bench.start(true);

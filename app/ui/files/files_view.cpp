@@ -1,0 +1,98 @@
+#include "app/ui/files/files_view.h"
+
+#include "core/base/log.h"
+#include "core/base/path_parts.h"
+
+#include <unordered_set>
+#include <utility>
+
+namespace AiSelkwin::ui::files {
+
+namespace {
+
+constexpr core::log::Logger logger{"AiSelkwin::ui::files_view"};
+constexpr auto reader = "file-browser"; // a newer reading replaces the one before
+
+} // namespace
+
+void FilesView::show_first_of(std::vector<Path> places) {
+    opening_.reset();
+    reading_.start(
+        reader,
+        [places = std::move(places)](core::CancelToken const&) -> std::optional<Listing> {
+            auto listing = core::files::list_entries(places);
+            if (!listing) return std::nullopt;
+            return Listing{std::move(listing->folder), make_rows(std::move(listing->entries))};
+        },
+        [this](std::optional<std::optional<Listing>> answer) {
+            if (answer && *answer) show_listing(**std::move(answer));
+        });
+}
+
+void FilesView::go_to_folder(Path folder) {
+    opening_ = folder;
+    reading_.start(
+        reader,
+        [folder = std::move(folder)](
+            core::CancelToken const&) -> std::expected<Listing, core::files::FolderError> {
+            auto entries = core::files::read_folder(folder);
+            if (!entries) return std::unexpected(std::move(entries).error());
+            return Listing{folder, make_rows(*std::move(entries))};
+        },
+        [this](auto answer) {
+            opening_.reset();
+            if (!answer) return;
+            if (*answer)
+                show_listing(**std::move(answer));
+            else
+                show_unreadable(answer->error());
+        });
+}
+
+void FilesView::follow_folder(Path const& folder) {
+    auto const& there = opening_ ? opening_ : folder_;
+    if (!there || !core::path_parts::same(*there, folder)) go_to_folder(folder);
+}
+
+void FilesView::refresh_folder() {
+    // One that is being read may have been read too early.
+    if (auto const& there = opening_ ? opening_ : folder_) go_to_folder(Path(*there));
+}
+
+void FilesView::take_in() {
+    reading_.take_in();
+}
+
+void FilesView::forget_rows() {
+    rows_.clear();
+    selection_.clear();
+}
+
+void FilesView::show_listing(Listing listing) {
+    if (!folder_ || !core::path_parts::same(*folder_, listing.folder)) forget_rows();
+    folder_ = std::move(listing.folder);
+    unreadable_ = false;
+    rows_ = std::move(listing.rows);
+    sort_rows(rows_, sort_);
+    if (selection_.paths().empty()) return;
+    std::unordered_set<std::string> there;
+    for (auto const& row : rows_)
+        there.insert(row.entry.path.native());
+    selection_.keep_if([&](Path const& path) { return there.contains(path.native()); });
+}
+
+void FilesView::show_unreadable(core::files::FolderError const& error) {
+    logger.info("the file browser cannot list {}", text_of(error));
+    forget_rows();
+    folder_ = error.folder;
+    unreadable_ = true;
+}
+
+std::vector<std::string> FilesView::names() const {
+    std::vector<std::string> names;
+    for (auto const& row : rows_)
+        names.push_back(row.entry.name);
+    return names;
+}
+
+} // namespace AiSelkwin::ui::files
