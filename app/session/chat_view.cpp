@@ -77,7 +77,7 @@ std::string attached_images_text(std::size_t count) {
 
 ChatView::ChatView(core::Wake wake, ChatServices services)
     : services_(std::move(services)), history_(wake, services_.history_folder),
-      cards_(wake, card_services(services_)), tasks_(std::move(wake)) {}
+      cards_(wake, card_services(services_)), wake_(wake), tasks_(std::move(wake)) {}
 
 // The film is followed before the turn moves on: what is said belongs to the conversation that is shown.
 void ChatView::take_in(Wishes& wishes) {
@@ -97,6 +97,8 @@ void ChatView::take_in(Wishes& wishes) {
     show_write_reports();
     mark_spans(wishes);
     if (std::exchange(leaves_preview_, false) && player_.previewing) wishes.push(wish::LeavePreview{});
+    // Another film's conversation may have waited for this.
+    if (bool const busy = conversation_busy(); std::exchange(was_busy_, busy) && !busy) wake_();
 }
 
 void ChatView::finish_by(std::chrono::steady_clock::time_point deadline) {

@@ -194,6 +194,8 @@ private:
     bool leaves_preview_ = false;
     std::uint64_t attached_ = 0; // times that pictures were dropped
     Cards cards_;
+    bool was_busy_ = false;
+    core::Wake wake_;
     core::runtime::Tasks tasks_; // the last member: its end comes first
 };
 

@@ -9,6 +9,7 @@
 #include "core/providers/vision.h"
 #include "core/whisper/models.h"
 
+#include <type_traits>
 #include <utility>
 
 namespace AiSelkwin::session {
@@ -22,6 +23,16 @@ using core::ffmpeg::catalog::Catalog;
 using providers::ProviderError;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
+
+// The disk, ffmpeg and a person who looks for a password listen to no token. Once the user stops the turn, they are
+// left behind. None: the work died.
+template <class Work> auto wait_for(std::string thread_name, Work work, core::CancelToken const& token) {
+    using Result = std::invoke_result_t<Work&>;
+    auto [sender, results] = core::channel<Result>();
+    auto body = [work, sender = std::move(sender)] { sender.send(work()); };
+    if (!core::start_thread(std::move(thread_name), std::move(body))) return std::optional<Result>(work());
+    return results.receive(token);
+}
 
 // The turn never waits for the probe, which fills what later turns read.
 std::optional<std::vector<std::string>> hardware_encoders(std::filesystem::path const& ffmpeg,
@@ -47,21 +58,38 @@ std::optional<std::string> installed_speech_model(SpeechModelChoice const& choic
                                                                     : std::nullopt;
 }
 
-std::optional<core::SecretText> read_key(TurnRequest const& request) {
+std::shared_ptr<Catalog const> catalog_of(TurnRequest const& request, core::CancelToken const& token) {
+    if (!request.ffmpeg) return std::make_shared<Catalog const>();
+    auto catalog = wait_for(
+        "slk-catalog",
+        [catalogs = request.services.catalogs, ffmpeg = *request.ffmpeg] { return catalogs->of(ffmpeg); },
+        token);
+    return catalog ? *std::move(catalog) : std::make_shared<Catalog const>();
+}
+
+std::optional<core::SecretText> read_key(TurnRequest const& request, core::CancelToken const& token) {
     auto const& entry = *request.provider.entry;
     if (!request.services.keys || entry.auth == providers::AuthKind::None) return std::nullopt;
-    auto key = request.services.keys->get_key(entry.id, core::secrets::Prompt::Allowed);
-    if (key) return *std::move(key);
-    logger.warn("chat: the key of {} could not be read: {}", entry.id, core::secrets::text_of(key.error()));
+    auto key = wait_for(
+        "slk-key",
+        [keys = request.services.keys, id = entry.id] {
+            return keys->get_key(id, core::secrets::Prompt::Allowed);
+        },
+        token);
+    if (key && *key) return **std::move(key);
+    logger.warn("chat: the key of {} could not be read: {}", entry.id,
+                key ? core::secrets::text_of(key->error()) : "no answer");
     return std::nullopt;
 }
 
-std::expected<providers::ActiveProvider, ProviderError> provider_of(TurnRequest const& request) {
+std::expected<providers::ActiveProvider, ProviderError> provider_of(TurnRequest const& request,
+                                                                    core::CancelToken const& token) {
     auto const& choice = request.provider;
+    auto key = read_key(request, token);
     if (choice.address)
         return providers::ActiveProvider{
-            .base_url = *choice.address, .api_key = read_key(request), .entry = choice.entry};
-    auto provider = providers::active_provider(*choice.entry, choice.local_server, read_key(request));
+            .base_url = *choice.address, .api_key = std::move(key), .entry = choice.entry};
+    auto provider = providers::active_provider(*choice.entry, choice.local_server, std::move(key));
     if (!provider)
         logger.warn("chat: no server address for {}: {}", choice.entry->id,
                     providers::text_of(provider.error()));
@@ -73,9 +101,7 @@ std::expected<providers::ActiveProvider, ProviderError> provider_of(TurnRequest 
 TurnOutcome run_turn(TurnRequest request, core::Sender<TurnEvent> const& events,
                      core::CancelToken const& token) {
     auto const& [entry, model, local_server, address, max_retries] = request.provider;
-    auto const catalog =
-        request.ffmpeg ? request.services.catalogs->of(*request.ffmpeg) : std::make_shared<Catalog const>();
-    core::throw_if_cancelled(token);
+    auto const catalog = catalog_of(request, token);
     bool const tools = entry->wire != providers::WireKind::Ollama &&
                        !request.services.refusals->known_without_tools(entry->id, *model);
     std::optional<core::chat::perception::PerceptionContext> perception;
@@ -95,7 +121,7 @@ TurnOutcome run_turn(TurnRequest request, core::Sender<TurnEvent> const& events,
     prompt.look_at_offered = prompt.analyze_offered && perception->has_video && perception->accepts_images;
     request.session->set_system_prompt(core::chat::prompt::build_system_prompt(prompt) + request.prompt_tail);
 
-    auto const provider = TRY(provider_of(request));
+    auto const provider = TRY(provider_of(request, token));
     auto const client = core::net::client::shared_client();
     if (!client) return std::unexpected(SessionError(providers::error_from_client(client.error())));
     core::throw_if_cancelled(token);

@@ -1,0 +1,196 @@
+// One turn, from the composer to the finished answer, against a scripted model.
+
+#include "chat_bench.h"
+
+#include "core/base/channel.h"
+#include "tests/support/http_server.h"
+
+namespace AiSelkwin::session {
+namespace {
+
+using aiselkwin_tests::AnswerEnd;
+using test::ChatBench;
+using test::tr;
+using test::tr_args;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+ComposerImage picture() {
+    return composer_image({.media_type = "image/png", .data = "a picture"});
+}
+
+TEST(Turns, ShowWhatIsSaidAroundALookAtTheFilmInItsOrder) {
+    ChatBench bench;
+    bench.player.film = bench.film("clip.mp4");
+    bench.server.answer({.text = {"I read ", "first."}, .calls = {{"call-1", "read_transcript", "{}"}}});
+    bench.server.answer({.text = {"\n\nThere ", "is none."}});
+    bench.say(" What do they say? ");
+    EXPECT_TRUE(bench.chat.thinking());
+    EXPECT_EQ(bench.chat.composer.text, "");
+    bench.until_answered();
+    EXPECT_THAT(bench.texts(), ElementsAre("What do they say?", "I read first.", tr("Chat.ReadingTranscript"),
+                                           "There is none."));
+    EXPECT_FALSE(bench.chat.thinking());
+}
+
+TEST(Turns, TakeNothingFromTheComposerWithoutAModel) {
+    ChatBench bench;
+    auto const* const entry = core::providers::catalog::entry_by_id("openai");
+    struct {
+        std::optional<ProviderChoice> choice;
+        std::string told;
+    } const cases[] = {{std::nullopt, std::string(tr("Chat.NoProvider"))},
+                       {ProviderChoice{.entry = entry}, tr_args("Chat.NoModel", {entry->name})}};
+    for (auto const& c : cases) {
+        bench.chat.use(c.choice);
+        bench.chat.composer = {.text = "Cut it", .images = {picture()}};
+        EXPECT_FALSE(bench.chat.submit_input());
+        EXPECT_FALSE(bench.chat.submit_input());
+        EXPECT_EQ(bench.chat.composer.text, "Cut it");
+        EXPECT_THAT(bench.chat.composer.images, SizeIs(1));
+        EXPECT_EQ(bench.texts().back(), c.told);
+    }
+    EXPECT_THAT(bench.texts(), SizeIs(2)) << "each reason is told once";
+}
+
+TEST(Turns, GiveBackWhatNobodyAnswered) {
+    struct {
+        aiselkwin_tests::PlainAnswer refusal;
+        std::string told;
+    } const cases[] = {
+        {{.status = 401}, tr_args("Chat.Error", {"the API key was refused (HTTP 401)"})},
+        {{.status = 429, .headers = {{"retry-after", "20"}}},
+         tr_args("Chat.Error", {"rate limited (HTTP 429), retry in 20 s"})},
+    };
+    for (auto const& c : cases) {
+        ChatBench bench;
+        bench.server.refuse(c.refusal);
+        bench.chat.composer = {.text = "Look", .images = {picture()}};
+        ASSERT_TRUE(bench.chat.submit_input());
+        EXPECT_THAT(bench.chat.composer.images, IsEmpty());
+        bench.until_answered();
+        EXPECT_EQ(bench.texts().back(), c.told);
+        EXPECT_EQ(bench.chat.composer.text, "Look");
+        EXPECT_THAT(bench.chat.composer.images, SizeIs(1));
+    }
+
+    ChatBench offline;
+    offline.chat.use(ProviderChoice{.entry = core::providers::catalog::entry_by_id("lmstudio"),
+                                    .model = "m",
+                                    .local_server = {},
+                                    .address = "http://127.0.0.1:9"});
+    offline.say("Anyone?");
+    offline.chat.composer.text = "Something new";
+    offline.until_answered();
+    EXPECT_THAT(offline.texts(), SizeIs(2));
+    EXPECT_EQ(offline.chat.composer.text, "Something new") << "what the user has begun since is not replaced";
+}
+
+TEST(Turns, SayWhichKeyIsMissing) {
+    ChatBench bench({.turns = {.keys = aiselkwin_tests::one_key("")}, .history_folder = {}});
+    bench.say("Hello");
+    bench.until_answered();
+    EXPECT_EQ(bench.texts().back(), tr_args("Chat.NoApiKey", {"OpenAI"}));
+}
+
+// A desktop that asks for the keyring's password, and nobody types it.
+class AwaitedKeyring : public core::secrets::SecretBackend {
+public:
+    explicit AwaitedKeyring(aiselkwin_tests::Gate& gate) : gate_(gate) {}
+    std::expected<std::optional<core::SecretText>, core::secrets::KeyStoreError>
+    get(std::string const&, core::secrets::Prompt) override {
+        asked.open();
+        gate_.wait();
+        return std::nullopt;
+    }
+    std::expected<void, core::secrets::KeyStoreError> set(std::string const&, core::SecretText const&,
+                                                          core::secrets::Prompt) override {
+        return {};
+    }
+    std::expected<void, core::secrets::KeyStoreError> remove(std::string const&,
+                                                             core::secrets::Prompt) override {
+        return {};
+    }
+    static inline aiselkwin_tests::Gate asked;
+
+private:
+    aiselkwin_tests::Gate& gate_;
+};
+
+// Gives the time from the click to the end.
+std::chrono::milliseconds time_to_stop(ChatBench& bench) {
+    auto const stopped = std::chrono::steady_clock::now();
+    bench.chat.stop();
+    EXPECT_TRUE(bench.chat.stopping());
+    bench.until_answered();
+    EXPECT_EQ(bench.texts().back(), tr("Chat.Stopped"));
+    return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - stopped);
+}
+
+TEST(Turns, StopAtOnceWhateverTheyWaitFor) {
+    constexpr std::chrono::milliseconds at_once(1000); // usually a few; the machine may be busy
+    aiselkwin_tests::Gate password;
+    {
+        ChatBench bench({.turns = {.keys = std::make_shared<core::secrets::KeyStore const>(
+                                       std::make_unique<AwaitedKeyring>(password))},
+                         .history_folder = {}});
+        bench.say("Hello");
+        AwaitedKeyring::asked.wait();
+        EXPECT_LT(time_to_stop(bench), at_once);
+        EXPECT_EQ(bench.chat.composer.text, "Hello");
+    }
+    password.open();
+
+    aiselkwin_tests::HttpServer silent;
+    silent.script("/chat/completions",
+                  [](aiselkwin_tests::Exchange& exchange) { exchange.wait_until_client_leaves(); });
+    ChatBench bench;
+    bench.chat.use(ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
+                                  .model = "m",
+                                  .local_server = {},
+                                  .address = silent.url("")});
+    bench.say("Hello");
+    silent.wait_for_requests(1);
+    EXPECT_LT(time_to_stop(bench), at_once);
+
+    bench.choose("openai");
+    bench.server.answer({.text = {"Here I am."}});
+    bench.say("And now?");
+    bench.until_answered();
+    EXPECT_EQ(bench.texts().back(), "Here I am.");
+}
+
+TEST(Turns, GoOnAfterACutAnswer) {
+    ChatBench bench;
+    bench.server.answer({.text = {"A long answ"}, .end = AnswerEnd::LengthLimit});
+    bench.say("Tell me all");
+    bench.until_answered();
+    EXPECT_THAT(bench.texts(), ElementsAre("Tell me all", "A long answ", tr("Chat.Truncated")));
+    EXPECT_EQ(bench.chat.offers_continue(), bench.chat.rows().back().id);
+
+    bench.chat.composer.text = "half a thought";
+    bench.server.answer({.text = {"er."}});
+    ASSERT_TRUE(bench.chat.submit_input(tr("Chat.ContinueWord")));
+    EXPECT_FALSE(bench.chat.offers_continue());
+    bench.until_answered();
+    EXPECT_EQ(bench.texts().back(), "er.");
+    EXPECT_EQ(bench.chat.composer.text, "half a thought");
+}
+
+TEST(Turns, WaitForTheFilmThatOpens) {
+    ChatBench bench;
+    bench.player.opening = true;
+    bench.frame();
+    bench.say("How long is it?");
+    EXPECT_EQ(bench.chat.hold(), Hold::MessageWaits);
+    bench.frame();
+    EXPECT_THAT(bench.texts(), ElementsAre("How long is it?", tr("Chat.VideoOpening")));
+    bench.server.answer({.text = {"A minute."}});
+    bench.player = {.film = bench.film("clip.mp4")};
+    bench.until([&] { return bench.texts().back() == "A minute." && !bench.chat.answering(); });
+    EXPECT_THAT(bench.server.requests()[0].body, testing::HasSubstr("clip.mp4"));
+}
+
+} // namespace
+} // namespace AiSelkwin::session
