@@ -40,11 +40,11 @@ bool PictureReel::show_passed() {
     return true;
 }
 
-// As many as a small film's window needs, and fewer of large pictures.
+// Two seconds of a small window's pictures, and fewer of large ones.
 std::size_t PictureReel::kept() const {
     constexpr std::size_t most_bytes = 48'000'000;
     auto const size = pictures_.empty() ? 0 : pictures_.front()->pixels.bytes().size();
-    return std::clamp<std::size_t>(most_bytes / std::max<std::size_t>(size, 1), 2, 12);
+    return std::clamp<std::size_t>(most_bytes / std::max<std::size_t>(size, 1), 2, 50);
 }
 
 } // namespace aiselkwin_core::player

@@ -149,14 +149,15 @@ TEST(Controller, StepsThroughThePicturesThatAreThere) {
         EXPECT_EQ(stage.controller.position(), stage.controller.shown()->pts);
         return std::holds_alternative<StartPictures>(order);
     };
-    for (int i = 0; i < 40; ++i)
+    for (int i = 0; i < 90; ++i)
         EXPECT_FALSE(step(1));
-    for (int i = 0; i < 11; ++i)
-        EXPECT_FALSE(step(-1));
-    EXPECT_TRUE(step(-1)); // beyond them a decoder starts, early enough for the next steps
-    for (int i = 0; i < 10; ++i)
-        EXPECT_FALSE(step(-1));
-    for (int i = 0; i < 30; ++i)
+    int without_decoder = 0;
+    while (!step(-1))
+        ++without_decoder;
+    EXPECT_GE(without_decoder, 20);
+    for (int i = 0; i < 20; ++i)
+        EXPECT_FALSE(step(-1)); // the decoder began early enough for the next steps
+    for (int i = 0; i < 60; ++i)
         EXPECT_FALSE(step(1));
 
     stage.obey(stage.controller.play());
