@@ -10,7 +10,7 @@ TEST(MainWindow, CarriesOutEveryKeyInTheOrderTyped) {
     MainWindow main;
     screen.draw = [&](gui::Ui& ui) {
         theme::install_tokens(ui.context(), false);
-        main.show(ui, screen.player);
+        main.show(ui, screen.player, {});
     };
     screen.open(aiselkwin_tests::small_film());
     using gui::Key;

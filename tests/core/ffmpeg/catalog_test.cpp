@@ -5,6 +5,7 @@
 #include "core/process.h"
 #include "tests/support/temporary_folder.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace aiselkwin_core::ffmpeg::catalog {

@@ -6,6 +6,7 @@
 #include "tests/support/http_server.h"
 #include "tests/support/temporary_folder.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace aiselkwin_core::ffmpeg::download {

@@ -3,6 +3,7 @@
 #include "core/base/thread.h"
 #include "tests/support/temporary_folder.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace aiselkwin_core::ffmpeg::hw {

@@ -6,6 +6,8 @@
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/runner.h"
 
+#include <fmt/format.h>
+
 namespace aiselkwin_core::ffmpeg::assemble {
 namespace {
 

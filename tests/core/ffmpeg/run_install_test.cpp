@@ -3,6 +3,7 @@
 #include "tests/support/failing_call.h"
 #include "tests/support/temporary_folder.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <gtest/gtest.h>
 #include <sys/syscall.h>

@@ -6,6 +6,7 @@
 #include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
 
+#include <algorithm>
 #include <csignal>
 #include <fmt/ranges.h>
 #include <fstream>
