@@ -4,20 +4,15 @@ namespace aiselkwin_tests {
 
 using namespace aiselkwin_core;
 using secrets::KeyStoreError;
-using secrets::Prompt;
 
 namespace {
 
 class OneKey : public secrets::SecretBackend {
 public:
     explicit OneKey(std::string_view key) : key_(key) {}
-    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const&, Prompt) override {
-        return key_;
-    }
-    std::expected<void, KeyStoreError> set(std::string const&, SecretText const&, Prompt) override {
-        return {};
-    }
-    std::expected<void, KeyStoreError> remove(std::string const&, Prompt) override { return {}; }
+    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const&, secrets::Prompt) override { return key_; }
+    std::expected<void, KeyStoreError> set(std::string const&, SecretText const&, secrets::Prompt) override { return {}; }
+    std::expected<void, KeyStoreError> remove(std::string const&, secrets::Prompt) override { return {}; }
 
 private:
     SecretText key_;
