@@ -26,6 +26,14 @@ std::string without_reasoning(std::string_view answer) {
     }
 }
 
+// Models have their own ways to write the tag that they were given.
+std::string with_line_breaks(std::string_view line) {
+    std::string result(line);
+    for (auto const* const tag : {"<br>", "<br/>", "<br />", "<BR>"})
+        result = text::replace_all(result, tag, "\n");
+    return result;
+}
+
 struct AnsweredLine {
     std::size_t number;
     std::string_view text;
@@ -54,10 +62,12 @@ std::size_t blank_line_count(std::string_view text) {
 
 bool is_html_tag(std::string_view inner) {
     if (inner.starts_with('/')) inner.remove_prefix(1);
-    if (inner.size() == 1) return std::string_view("bisuBISU").contains(inner[0]);
-    constexpr std::string_view font = "font";
-    if (!text::equal_ignoring_ascii_case(inner.substr(0, font.size()), font)) return false;
-    return inner.size() == font.size() || text::is_space(text::character_at(inner, font.size()).value);
+    if (inner.size() == 1 && std::string_view("bisuBISU").contains(inner[0])) return true;
+    // These have a value: "font color=red", and in WebVTT "v Bob", "c.yellow", "lang fr".
+    auto const name = inner.substr(0, inner.find_first_of(" .\t\n"));
+    constexpr std::string_view with_value[] = {"font", "v", "c", "lang"};
+    return std::ranges::any_of(with_value,
+                               [&](auto known) { return text::equal_ignoring_ascii_case(name, known); });
 }
 
 bool is_override_block(std::string_view inner) {
@@ -145,7 +155,7 @@ Translations apply_translation_answer(std::string_view answer, std::span<Numbere
         auto const answered = read_line(line);
         if (!answered) continue;
         if (open.erase(answered->number) > 0)
-            translations[answered->number] = text::replace_all(answered->text, "<br>", "\n");
+            translations[answered->number] = with_line_breaks(answered->text);
         else
             translations.erase(answered->number); // said twice: which one is meant?
     }

@@ -62,7 +62,7 @@ TEST(TranslationAnswer, GivesOnlyWhatWasAskedForAndSaidOnce) {
         {"<think>1|wrong</think>\n1|Bonjour\n2|Salut", {{1, "Bonjour"}, {2, "Salut"}}},
         {"1|Bonjour\n<think>\n2|Salut", {{1, "Bonjour"}}},
         {"1|A\n2|B\n1|C\n1|D", {{2, "B"}}},
-        {"3|\n99999999999999999999|x", {{3, ""}}},
+        {"3|\n99999999999999999999|x\n4|a<br/>b<br />c", {{3, ""}, {4, "a\nb\nc"}}},
         {"", {}},
     };
     for (auto const& c : cases)
@@ -88,6 +88,8 @@ TEST(TranslationAnswer, IsRefusedWhereItWouldLoseOrBreakSomething) {
         {"{\\an8}Hello", "{\\an8}Bonjour", true},
         {"{\\an8}Hello", "Bonjour", false},
         {"<font color=#ff0000>Red</font>", "<font color=#ff0000>Rouge</font>", true},
+        {"<v Bob>Hello", "Bonjour", false},
+        {"<c.yellow>Hello</c>", "<c.yellow>Bonjour</c>", true},
         {"I <3 you", "Je t'aime <3", true},
         {"{note} <em>Hi</em>", "Salut", true}, // players show these as text, or not at all
     };
