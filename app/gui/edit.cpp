@@ -69,10 +69,10 @@ private:
         Hit const& hit = found->second;
         if (hit.pressed) {
             editor_.press_at(hit.pressed_at - origin(), hit.presses, hit.modifiers.shift);
-            dragged() = false;
+            editor_.dragged = false;
         }
         if (hit.dragged != Point{}) {
-            dragged() = true;
+            editor_.dragged = true;
             editor_.drag_to(response_.at - origin());
         }
         if (response_.held) scroll_with_drag();
@@ -84,14 +84,13 @@ private:
                 editor_.select(from, to);
         }
     }
-    bool& dragged() { return context_.memory<bool>(response_.id); }
 
     // While a drag rests beyond the edge the text goes on, the faster the further out.
     void scroll_with_drag() {
         constexpr float speed = 8; // lengths of the way beyond the edge in a second
         Point const out{beyond(response_.at.x, inside_.left, inside_.right),
                         options_.lines ? beyond(response_.at.y, inside_.top, inside_.bottom) : 0};
-        if (!dragged() || out == Point{}) return;
+        if (!editor_.dragged || out == Point{}) return;
         float const frame = 1 / 60.f;
         editor_.scrolled = editor_.scrolled + out * (speed * frame);
         clamp_scroll();

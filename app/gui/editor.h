@@ -23,6 +23,7 @@ public:
     bool secret = false; // nothing of it is kept to be undone
     int page = 1;        // rows that the Page keys move by
 
+    bool dragged = false; // since the last press
     Point scrolled;
     Point followed; // where the caret was when the text was last scrolled to it
 

@@ -168,11 +168,15 @@ bool MainWindow::take_shortcut(gui::Context& context, gui::KeyPressed const& pre
         return true;
     }
     gui::Control const* const focused = context.focused_control();
-    bool const keeps_arrows = focused && gui::has(focused->senses, gui::Senses::Arrows);
+    // A list goes up and down only: whoever has opened a film from it plays and seeks without leaving it.
+    bool const crosses_list =
+        focused && focused->access.role == gui::Role::List && press.key != Key::Home && press.key != Key::End;
+    bool const busy = focused && !crosses_list;
+    bool const keeps_arrows = busy && gui::has(focused->senses, gui::Senses::Arrows);
     for (auto const& shortcut : transport_shortcuts()) {
         if (!matches(press, shortcut.key, shortcut.modifiers)) continue;
         if (shortcut.focus != Shortcut::Focus::Any && keeps_arrows) continue;
-        if (shortcut.focus == Shortcut::Focus::Nowhere && focused) continue;
+        if (shortcut.focus == Shortcut::Focus::Nowhere && busy) continue;
         player.route_command(shortcut.command);
         return true;
     }

@@ -1,5 +1,6 @@
 #include "app/ui/main_window.h"
 
+#include "app/gui/list.h"
 #include "player_screen.h"
 #include "tests/support/media.h"
 
@@ -22,6 +23,33 @@ TEST(MainWindow, CarriesOutEveryKeyInTheOrderTyped) {
     auto const& playback = screen.player.loaded()->playback.controller();
     EXPECT_EQ(screen.player.loaded()->markers.start, playback.start_of_frame(2));
     EXPECT_EQ(screen.player.loaded()->markers.end, playback.start_of_frame(5));
+}
+
+TEST(MainWindow, AFilmOpenedFromTheListPlaysAndSeeksWithoutLeavingIt) {
+    PlayerScreen screen;
+    MainWindow main;
+    gui::ListOutcome files;
+    auto const browser = [&](gui::Ui& ui) {
+        files = gui::list(
+            ui, ui.rect(), "files", {.name = "Files", .rows = 3},
+            [](std::size_t i) {
+                return gui::ListRow{i, "film " + std::to_string(i)};
+            },
+            [](gui::Ui&, gui::Response const&, std::size_t) {});
+        return FoldWish::Stay;
+    };
+    screen.draw = [&](gui::Ui& ui) {
+        theme::install_tokens(ui.context(), false);
+        main.show(ui, screen.player, {.browser = browser});
+    };
+    screen.size = {1280, 800};
+    screen.open(aiselkwin_tests::small_film());
+    screen.click("film 0");
+    using gui::Key;
+    screen.frame({gui::KeyPressed{Key::End}, gui::KeyPressed{Key::Space}});
+    EXPECT_TRUE(files.response.focused);
+    EXPECT_EQ(files.place, 2u) << "the list's own key";
+    EXPECT_TRUE(screen.player.loaded()->playback.controller().wants_to_play());
 }
 
 } // namespace AiSelkwin::ui::test

@@ -96,6 +96,7 @@ class Reader:
         Atspi.init()
         self.listener = Atspi.EventListener.new(lambda event: self.heard.append(self.describe(event.source)))
         self.listener.register("object:state-changed:focused")
+        self.listener.register("object:state-changed:showing")
 
     def describe(self, item):
         focused = item.get_state_set().contains(self.atspi.StateType.FOCUSED)
@@ -170,6 +171,13 @@ def check(sample):
     reader.wait_for("focus on Send", hears_send)
     reader.atspi.Action.do_action(reader.find("push button, Send, focused"), 0)
     says.wait_for("^sent 2$")
+    reader.atspi.EditableText.set_text_contents(reader.find("text, Name"), "dictated")
+    says.wait_for("^Name dictated$")
+
+    click(190, 187)
+    reader.wait_for("the question", lambda: "dialog, Sure?" in reader.heard)
+    use("key", "Escape")
+    says.wait_for("^answered$")
 
     use("mousemove", "390", "290")
     frames.wait_for("^frame")
