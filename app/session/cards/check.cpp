@@ -131,8 +131,8 @@ std::optional<assemble::PipSettings> corner_of(core::chat::Assemble const& actio
 }
 
 std::string title_of(core::chat::Assemble const& action, Duration length) {
-    if (auto const own = core::text::trim(action.description.value_or("")); !own.empty())
-        return std::string(own);
+    auto const own = action.description ? core::text::trim(*action.description) : "";
+    if (!own.empty()) return std::string(own);
     auto const time = core::media::timecode::format_hms(length.whole_seconds());
     if (action.mode == core::chat::AssembleMode::Pip) return tr_args("Card.AssemblePipTitle", {time});
     return tr_args("Card.AssembleConcatTitle", {std::to_string(action.inputs.size()), time});

@@ -46,7 +46,7 @@ std::unexpected<std::string> nothing_was_run(std::string_view reason) {
 }
 
 std::string title_or(std::optional<std::string> const& description, std::string_view key) {
-    auto const own = core::text::trim(description.value_or(""));
+    auto const own = description ? core::text::trim(*description) : "";
     return own.empty() ? shown(key) : std::string(own);
 }
 

@@ -9,6 +9,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using Card = CardsBench;
 
 TEST_F(Card, RunsACommandAndTakesItBack) {
@@ -45,6 +46,127 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
     EXPECT_THAT(files(), ElementsAre("film.mp4"));
     EXPECT_EQ(done.is_there, false);
     EXPECT_EQ(cards.created_files_text(), "");
+}
+
+TEST_F(Card, AsksBeforeAFileOrTheRoomIsAtStake) {
+    folder.file("short.mp4", "a dear film");
+    auto const replacing = cut("-t 1 -c copy", "short.mp4");
+    EXPECT_EQ(settled(replacing), "Confirm");
+    cards.run(replacing); // a second click on the same place confirms nothing
+    EXPECT_EQ(text_of(card(replacing)), "Confirm");
+    EXPECT_EQ(aiselkwin_tests::read_file(folder.path() / "short.mp4"), "a dear film");
+    cards.confirm(replacing);
+    EXPECT_EQ(settled(replacing), R"(Done("short.mp4"))");
+    EXPECT_GT(fs::file_size(folder.path() / "short.mp4"), 1000U);
+
+    auto const huge = cut("-c:v libx264 -b:v 90000000G", "huge.mp4");
+    EXPECT_EQ(settled(huge), "Ready");
+    EXPECT_THAT(card(huge).as<card_kind::FfmpegCommand>()->checked->lack_of_room().value_or(""),
+                HasSubstr("Not enough space"));
+    cards.run(huge);
+    EXPECT_EQ(card(huge).in<card_phase::Ready>()->question, card_phase::Question::LittleRoom);
+    cards.cancel(huge);
+    EXPECT_EQ(text_of(card(huge)), "Dismissed");
+}
+
+TEST_F(Card, SendsAFailureBackToTheModel) {
+    auto const refused = cut("-f tee", "out.mp4");
+    EXPECT_THAT(settled(refused), testing::StartsWith("Refused"));
+    auto const first = cards.take_retry();
+    ASSERT_TRUE(first);
+    EXPECT_THAT(first->text, HasSubstr("Original: -f tee"));
+    EXPECT_EQ(first->attempts.made, 1);
+    EXPECT_THAT(rows, ElementsAre(HasSubstr("FFmpeg error:")));
+
+    auto const failing = cut("-map 0:s -c copy", "subtitles.mkv");
+    EXPECT_THAT(run(failing), testing::StartsWith("Failed"));
+    EXPECT_THAT(card(failing).in<card_phase::Failed>()->error_lines, Not(IsEmpty()));
+    EXPECT_THAT(notes, ElementsAre(HasSubstr("Failed: ")));
+    ASSERT_TRUE(cards.take_retry());
+    EXPECT_FALSE(cards.take_retry());
+
+    rows.clear();
+    core::chat::FfmpegAction const again{.arguments = "-map 0:s -c copy", .output = "subtitles.mkv"};
+    auto const corrected = cards.propose({.action = {again, {folder.path() / "subtitles.mkv"}},
+                                          .under = {},
+                                          .film = player.film,
+                                          .attempts = core::jobs::retry::Attempts{3, 3}});
+    EXPECT_THAT(run(*corrected), testing::StartsWith("Failed"));
+    EXPECT_FALSE(cards.take_retry());
+    EXPECT_THAT(rows, ElementsAre(HasSubstr("given up after 3")));
+    EXPECT_THAT(files(), ElementsAre("film.mp4"));
+}
+
+TEST_F(Card, RunsOnlyForTheFilmThatIsOpenAtTheClick) {
+    auto const first = cut("-c:v libx264 -vf scale=640:-2", "one.mp4");
+    auto const second = cut("-t 1 -c copy", "two.mp4");
+    auto const third = cut("-t 1 -c copy", "three.mp4");
+    EXPECT_EQ(settled(first) + settled(second) + settled(third), "ReadyReadyReady");
+    cards.run(first);
+    cards.run(second);
+    EXPECT_EQ(text_of(card(second)), "Queued");
+
+    fs::copy_file(folder.path() / "film.mp4", folder.path() / "other.mp4");
+    player.film = open("other.mp4");
+    frame();
+    cards.run(third);
+    EXPECT_THAT(text_of(card(third)), HasSubstr("the video has changed"));
+    EXPECT_EQ(settled(second), R"(Done("two.mp4"))"); // it was clicked in time
+}
+
+TEST_F(Card, OffersACommandThatAShellTakesForWhatItIs) {
+    fs::rename(folder.path() / "film.mp4", folder.path() / "a$(touch x).mp4");
+    player.film = open("a$(touch x).mp4");
+    auto const id = cut("-vf 'scale=160:-2, hue=s=0'", "it's.mp4");
+    EXPECT_EQ(card(id).shell_command(),
+              R"(ffmpeg -i 'a$(touch x).mp4' -vf 'scale=160:-2, hue=s=0' 'it'\''s.mp4')");
+}
+
+TEST_F(Card, PreviewsWhatACommandWouldMake) {
+    auto const grey = cut("-vf hue=s=0", "grey.mp4");
+    settled(grey);
+    cards.preview(grey);
+    EXPECT_TRUE(cards.busy());
+    EXPECT_TRUE(until([&] { return wish<wish::ShowPreview>() != nullptr; }));
+    auto const folder_of_preview = wish<wish::ShowPreview>()->preview->folder.path();
+    EXPECT_TRUE(fs::exists(wish<wish::ShowPreview>()->preview->file));
+    EXPECT_THAT(files(), ElementsAre("film.mp4"));
+
+    cards.run(grey); // the film comes back
+    frame();
+    EXPECT_TRUE(wish<wish::LeavePreview>());
+    wished.clear();
+    EXPECT_FALSE(fs::exists(folder_of_preview));
+
+    auto const copy = cut("-t 1 -c copy", "copy.mp4");
+    settled(copy);
+    cards.preview(copy);
+    settled(copy);
+    EXPECT_THAT(card(copy).in<card_phase::Ready>()->no_preview.value_or(""), HasSubstr("already instant"));
+}
+
+TEST_F(Card, OffersToEncodeALostPictureAnew) {
+    // The copy starts after the last key frame, so only sound is left.
+    auto const id = cut("-ss 1.9 -c copy", "end.mp4");
+    EXPECT_EQ(settled(id), "Ready");
+    EXPECT_TRUE(card(id).as<card_kind::FfmpegCommand>()->checked->picture_at_risk);
+    EXPECT_EQ(run(id), R"(Done("end.mp4"))");
+    auto const& done = *card(id).in<card_phase::Done>();
+    EXPECT_TRUE(until([&] { return done.facts.has_value(); }));
+    EXPECT_TRUE(done.facts->picture_lost);
+    ASSERT_TRUE(card(id).offers_reencode());
+
+    folder.file("end-reencoded.mp4");
+    cards.reencode(id);
+    EXPECT_TRUE(until([&] { return cards.all().size() == 2; }));
+    auto const again = cards.all().back().id;
+    EXPECT_FALSE(card(id).offers_reencode());
+    EXPECT_EQ(settled(again), "Ready");
+    EXPECT_EQ(card(again).command_line,
+              R"(ffmpeg -i film.mp4 -ss 1.9 -c:a copy -c:s copy -c:d copy "end-reencoded (1).mp4")");
+    EXPECT_EQ(run(again), R"(Done("end-reencoded (1).mp4"))");
+    EXPECT_TRUE(until([&] { return card(again).in<card_phase::Done>()->facts.has_value(); }));
+    EXPECT_FALSE(card(again).in<card_phase::Done>()->facts->picture_lost);
 }
 
 } // namespace
