@@ -25,6 +25,7 @@ using StepResult = std::variant<Done, Pending, Failure>;
 // What the checks of a run remember. A picture ends a step, and with it all but the question.
 struct Memory {
     struct Step {
+        std::size_t checks_done = 0;
         std::optional<gui::Instant> opening, playing, comparing, clicked;
         std::optional<gui::Point> target; // where the text to click was in the last frame
         std::vector<gui::Event> pointer;  // to come, one event a frame

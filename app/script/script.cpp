@@ -37,9 +37,11 @@ Script::Script(Scenario scenario, std::filesystem::path screenshots, gui::Contex
     });
 }
 
+// What is done stays done: a later check may undo it, as reading the conversation back drops its cards.
 StepResult Script::check(Stage& stage) {
-    for (Check const next : steps_.front().checks) {
-        auto result = next(stage, memory_);
+    auto const& checks = steps_.front().checks;
+    for (auto& done = memory_.step.checks_done; done < checks.size(); ++done) {
+        auto result = checks[done](stage, memory_);
         auto& moves = memory_.step.pointer;
         pointer_->insert(pointer_->end(), moves.begin(), moves.end());
         moves.clear();

@@ -4,6 +4,7 @@
 program=$1
 folder=$(mktemp -d) || exit 1
 trap 'rm -rf "$folder"' EXIT
+tests=$(dirname "$(realpath "$0")")
 cd "$folder" || exit 1
 export SDL_AUDIODRIVER=disk SDL_DISKAUDIOFILE=$folder/sound.raw LIBGL_ALWAYS_SOFTWARE=1 QT_QPA_PLATFORM=xcb
 
@@ -31,13 +32,28 @@ run subtitles night.mp4
 
 cmp -s 02-video-open.png 03-playing.png && fail "the picture does not move"
 # White letters low in the middle of a dark blue film.
-ffmpeg -v error -i 04-subtitles.png -vf crop=iw*0.3:ih*0.1:iw*0.35:ih*0.69,format=gray -f rawvideo letters.gray
+ffmpeg -v error -i 04-subtitles.png -vf crop=iw*0.3:ih*0.1:iw*0.17:ih*0.28,format=gray -f rawvideo letters.gray
 python3 -c 'import sys; sys.exit(max(open("letters.gray", "rb").read()) < 240)' || fail "no subtitle was drawn"
 python3 - playing.raw <<'PYTHON' || fail "no sound was heard"
 import array, sys
 samples = array.array("f", open(sys.argv[1], "rb").read()[: 48000 * 8 * 10])
 sys.exit(0 if max(map(abs, samples), default=0) > 0.01 else 1)
 PYTHON
+
+# A wish, a card, Run, a result: against a scripted model, on a film of their own each.
+python3 "$tests/model.py" port &
+model=$!
+trap 'kill $model; rm -rf "$folder"' EXIT
+until [ -f port ]; do kill -0 $model && sleep 0.05 || fail "no model"; done
+export AISELKWIN_SCRIPT_LLM_URL=http://127.0.0.1:$(cat port)/v1 AISELKWIN_SCRIPT_VIDEO=$folder/full/film.mp4
+for scenario in chat-seek retry full; do mkdir $scenario && cp film.mp4 $scenario; done
+run chat
+run chat-seek chat-seek/film.mp4
+run retry retry/film.mp4
+run full
+[ "$(ffprobe -v error -show_entries format=duration -of csv=p=0 full/cut.mp4 | cut -c1-3)" = 2.0 ] ||
+    fail "the cut is not two seconds long"
+
 # The program ends with its window, also when a file dialog is still open.
 cat >dialog.sh <<'SHELL'
 "$1" &
@@ -55,4 +71,4 @@ SHELL
 echo "ended by a signal"
 timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" sh signal.sh "$program" >/dev/null ||
     fail "a signal is no ordinary close, code $?"
-echo "6 passed, 0 failed"
+echo "10 passed, 0 failed"

@@ -126,7 +126,9 @@ StepResult retry_is_there(Stage& stage, Memory& memory) {
 
 // A click on the card's own button, once the text has come to rest.
 StepResult compares(Stage& stage, Memory& memory) {
-    auto& [opening, playing, comparing, clicked, target, pointer, run_clicked, read_back] = memory.step;
+    auto& comparing = memory.step.comparing;
+    auto& clicked = memory.step.clicked;
+    auto& target = memory.step.target;
     auto const now = stage.context.now();
     if (!comparing) comparing = now;
     auto const& shown = stage.context.last();
@@ -137,7 +139,7 @@ StepResult compares(Stage& stage, Memory& memory) {
         if (under && under->enabled && gui::has(under->senses, gui::Senses::Clicks)) {
             gui::Point const at = found.back();
             if (target == at) {
-                pointer = {gui::PointerMoved{at}, gui::PointerPressed{at}, gui::PointerReleased{at},
+                memory.step.pointer = {gui::PointerMoved{at}, gui::PointerPressed{at}, gui::PointerReleased{at},
                            gui::PointerGone{}};
                 clicked = now;
             }
