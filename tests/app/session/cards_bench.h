@@ -8,6 +8,7 @@
 #include "core/chat/parser.h"
 #include "core/player/opened_video.h"
 #include "tests/support/media.h"
+#include "tests/support/one_key.h"
 #include "tests/support/temporary_folder.h"
 
 #include <algorithm>
@@ -115,7 +116,8 @@ private:
 protected:
     core::WakeSource& wake() { return source; }
     Cards cards{source.wake(),
-                {.journal = core::jobs::journal::UndoJournal(data.path() / "undo.json"),
+                {.keys = aiselkwin_tests::one_key("key-1"),
+                 .journal = core::jobs::journal::UndoJournal(data.path() / "undo.json"),
                  .trash = core::jobs::move_to_trash}};
 };
 

@@ -1,0 +1,100 @@
+#include "cards_bench.h"
+
+#include "core/providers/catalog.h"
+#include "tests/support/http_server.h"
+
+#include <chrono>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <set>
+#include <thread>
+
+namespace AiSelkwin::session {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// What goes on in this process: child programs, and threads that work for somebody.
+std::set<std::string> at_work() {
+    std::set<std::string> names;
+    for (auto const& thread : fs::directory_iterator("/proc/self/task")) {
+        std::string name, child;
+        std::getline(std::ifstream(thread.path() / "comm"), name);
+        if (name.starts_with("slk-") && name != "slk-net" && name != "slk-spawner") names.insert(name);
+        for (std::ifstream children(thread.path() / "children"); children >> child;)
+            names.insert("child " + child);
+    }
+    return names;
+}
+
+// However the program ends, nothing goes on and nothing half written stays.
+class CardEnding : public CardsBench {
+protected:
+    void end() {
+        EXPECT_TRUE(cards.busy());
+        auto const start = std::chrono::steady_clock::now();
+        cards.finish_by(start + std::chrono::seconds(2));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2100));
+        while (!at_work().empty() && std::chrono::steady_clock::now() < start + std::chrono::seconds(3))
+            std::this_thread::yield(); // a thread that has answered takes a moment to go
+        EXPECT_THAT(at_work(), IsEmpty());
+        EXPECT_THAT(files(), ElementsAre("film.mp4"));
+        EXPECT_TRUE(cards.all().empty());
+    }
+    static constexpr auto slow = "-c:v libx264 -preset veryslow -vf scale=3840:-2";
+};
+
+TEST_F(CardEnding, DuringACheck) {
+    settled(cut(slow, "out.mp4")); // what this ffmpeg can do is known from now on
+    cut(slow, "other.mp4");
+    end();
+}
+
+TEST_F(CardEnding, DuringAPreview) {
+    auto const id = cut(slow, "out.mp4");
+    settled(id);
+    cards.preview(id);
+    end();
+}
+
+TEST_F(CardEnding, DuringARunWithOthersWaiting) {
+    auto const first = cut(slow, "one.mp4"), second = cut(slow, "two.mp4");
+    settled(first), settled(second);
+    cards.run(first);
+    cards.run(second);
+    EXPECT_TRUE(until([&] { return cards.jobs().front().progress.value_or(0) > 0; }));
+    EXPECT_GT(files().size(), 1U); // it writes
+    end();
+}
+
+TEST_F(CardEnding, DuringABatch) {
+    auto const id =
+        propose(R"({"action":"ffmpeg","arguments":"-c:v libx264 -preset veryslow -vf scale=3840:-2",
+                                "output":"{name}.mkv","batch":["film.mp4"]})");
+    settled(id);
+    cards.run(id);
+    end();
+}
+
+TEST_F(CardEnding, DuringATranslation) {
+    folder.file("film.srt", "1\n00:00:00,000 --> 00:00:01,000\nGood evening\n");
+    aiselkwin_tests::HttpServer server;
+    server.script("/chat/completions", [](auto& exchange) {
+        exchange.begin();
+        exchange.wait_until_client_leaves();
+    });
+    cards.use({.provider = ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
+                                          .model = "some-model",
+                                          .address = server.url("")},
+               .speech = {}});
+    auto const id = propose(R"({"action":"translate_subtitles","input":"film.srt","target_language":"fr"})");
+    settled(id);
+    cards.run(id);
+    server.wait_for_requests(1);
+    fs::remove(folder.path() / "film.srt");
+    end();
+}
+
+} // namespace
+} // namespace AiSelkwin::session
