@@ -71,7 +71,9 @@ public:
     bool read_conversation_again(); // as after a restart; false, and nothing happens, while something works
     void capture_frame();      // the picture becomes one of the composer's
     void attach_pictures(std::vector<Path> files);
-    Companions::Dropped include_dropped(Path const& film, Path const& file);
+    Companions::Dropped include_dropped(Path const& film, Path const& file) {
+        return companions_.include_dropped(film, file);
+    }
 
     // What the application tells it.
     void follow(PlayerState player) { player_ = std::move(player); }

@@ -1,7 +1,6 @@
 #include "app/shell/app.h"
 
 #include "app/platform/file_manager.h"
-#include "app/shell/dropped_files.h"
 #include "app/ui/look/theme.h"
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
@@ -55,6 +54,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       markers_(std::make_shared<core::player::markers::MarkersStore>(std::move(services.markers_folder))),
       player_(wake_, wishes_, markers_), files_(wake_, wishes_), chat_(wake_, std::move(services.chat)),
       provider_address_(std::move(services.provider_address)),
+      tell_desktop_(std::move(services.tell_desktop)), long_work_(services.long_work),
       window_({settings().window_size, settings().window_position, settings().window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
       video_from_command_line_(wanted.video), instance_requests_(std::move(requests)),
@@ -182,30 +182,6 @@ void App::show_page(gui::Ui& window) {
     if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }
 
-void App::handle_dropped_files(gui::Ui& window) {
-    auto paths = std::exchange(handed_over_, {});
-    window.take<gui::FilesDropped>([&](gui::FilesDropped const& dropped) {
-        std::ranges::copy_if(dropped.files, std::back_inserter(paths),
-                             [](Path const& path) { return !path.empty(); });
-        return true;
-    });
-    if (paths.empty()) return;
-    DropSort const sort = sort_dropped(paths, player_.video());
-    if (sort.to_open) {
-        open_video({.video = *sort.to_open});
-    } else if (player_.loaded()) {
-        for (auto const* const group : {&sort.companions, &sort.elsewhere})
-            for (auto const& path : *group)
-                if (kind_of_extension(path) == MediaKind::Subtitle) player_.load_subtitle_file(path);
-    } else if (!sort.needs_video.empty()) {
-        player_.unload_video(std::string(tr("Player.NotAVideo")));
-    }
-    if (auto summary = drop_summary(sort)) {
-        logger.info("drop: {}", *summary);
-        notify(*std::move(summary));
-    }
-}
-
 void App::serve_wishes() {
     for (auto const& wish : wishes_.take())
         serve(wish);
@@ -250,7 +226,8 @@ void App::serve(session::Wish const& wish) {
                     logger.warn("chat: preset refused");
             });
         },
-        [&](RefreshFolder) { files_.refresh_folder(); }, [&](Record const&) {}, [&](WorkEnded const&) {});
+        [&](RefreshFolder) { files_.refresh_folder(); }, [&](Record const&) {},
+        [&](WorkEnded const& work) { tell_of_work(work); });
 }
 
 // A new film's folder is shown beside it, and is where the next dialog begins.
@@ -291,7 +268,10 @@ void App::on_exit() {
         });
     }
     remember_last_video(true);
-    markers_->stop_writer(std::chrono::steady_clock::now() + longest_saving);
+    using std::chrono::steady_clock;
+    chat_.cards().finish_by(steady_clock::now() + longest_saving);
+    chat_.finish_by(steady_clock::now() + longest_saving);
+    markers_->stop_writer(steady_clock::now() + longest_saving);
 }
 
 } // namespace AiSelkwin::shell

@@ -8,6 +8,7 @@
 #include "app/instance.h"
 #include "app/platform/audio.h"
 #include "app/platform/colour_scheme.h"
+#include "app/platform/notify.h"
 #include "app/script/script.h"
 #include "app/session/chat_view.h"
 #include "app/session/wish.h"
@@ -21,9 +22,13 @@
 #include "app/ui/main_window.h"
 #include "app/ui/player/player_view.h"
 
+#include <chrono>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
+#include <string>
+#include <utility>
 #include <vector>
 
 namespace AiSelkwin::shell {
@@ -38,6 +43,9 @@ struct AppServices {
     std::optional<std::filesystem::path> markers_folder = core::player::markers::markers_dir();
     session::ChatServices chat = chat_services();
     std::optional<std::string> provider_address{}; // in the place of the provider's own
+    std::function<void(std::string const& title, std::string const& text)> tell_desktop =
+        platform::notify::show;
+    std::chrono::seconds long_work{30}; // worth telling people who look at another window
 };
 
 class App {
@@ -50,6 +58,7 @@ public:
     App& operator=(App const&) = delete;
 
     void frame(gui::Ui& window);
+    void know_graphics_card(std::string name) { graphics_card_ = std::move(name); } // that draws the window
     void on_exit(); // saves what has to outlive the run; every wait in it has a deadline
 
     [[nodiscard]] script::Outcome const* script_outcome() const {
@@ -87,6 +96,7 @@ private:
     void pick_output_folder(core::jobs::CardId card);
     void renew_sound();
     void mark_spans(session::wish::MarkSpans const& found);
+    void tell_of_work(session::wish::WorkEnded const& work);
     void notify(std::string text);
 
     gui::Context& context_;
@@ -103,6 +113,8 @@ private:
     ui::files::FilesView files_;
     session::ChatView chat_;
     std::optional<std::string> provider_address_;
+    std::function<void(std::string const&, std::string const&)> tell_desktop_;
+    std::chrono::seconds long_work_;
     ui::MainWindow main_window_;
     ui::chat::ChatPanel chat_panel_;
     ui::toast::Toast toast_;
@@ -121,6 +133,7 @@ private:
 
     std::optional<script::Script> script_;
     std::optional<session::ProviderChoice> scripted_provider_; // in place of the settings'
+    std::string graphics_card_;
     Performance performance_;
     bool exit_after_first_frame_;
 };

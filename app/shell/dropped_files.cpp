@@ -4,6 +4,7 @@
 #include "core/base/path_parts.h"
 #include "core/i18n.h"
 #include "core/media/extensions.h"
+#include "core/vision/capture.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -54,7 +55,9 @@ DropSort sort_dropped(std::vector<fs::path> const& paths, std::optional<fs::path
     bool const beside_a_film = reference && kind_of_extension(*reference) != MediaKind::Audio;
     for (auto const& path : paths) {
         auto const kind = kind_of_extension(path);
-        if (!kind || kind == MediaKind::Image)
+        if (aiselkwin_core::vision::capture::has_image_extension(path))
+            sort.images.push_back(path);
+        else if (!kind || kind == MediaKind::Image)
             sort.unsupported.push_back(path);
         else if (kind == MediaKind::Video && path_parts::same(path, *first_video))
             sort.to_open = path;
@@ -75,6 +78,7 @@ std::optional<std::string> drop_summary(DropSort const& sort) {
         std::vector<fs::path> const& paths;
         char const *alone, *mixed;
     } const groups[] = {
+        {sort.refused, "Drop.Unsupported", "Drop.UnsupportedMixed"},
         {sort.unsupported, "Drop.Unsupported", "Drop.UnsupportedMixed"},
         {sort.needs_video, "Drop.OpenVideoFirst", "Drop.OpenVideoFirstMixed"},
         {sort.elsewhere, "Drop.Elsewhere", "Drop.ElsewhereMixed"},

@@ -1,7 +1,7 @@
 #pragma once
 
 // What files that fell on the window, or came from a later copy of the program, are for: one video or sound
-// to open, subtitles to show over the open one, and a sentence about those that are of no use here.
+// to open, pictures for the model, what goes with the film, and a sentence about those that are of no use here.
 
 #include <filesystem>
 #include <optional>
@@ -11,12 +11,14 @@
 namespace AiSelkwin::shell {
 
 struct DropSort {
+    std::vector<std::filesystem::path> images;      // for the model to look at
     std::vector<std::filesystem::path> companions;  // sound and subtitles beside the reference video
     std::vector<std::filesystem::path> elsewhere;   // the same in another folder
     std::vector<std::filesystem::path> needs_video; // the same with no video at all
     std::vector<std::filesystem::path> unsupported;
     std::optional<std::filesystem::path> to_open;
     std::size_t ignored_videos = 0;
+    std::vector<std::filesystem::path> refused{}; // companions that the conversation has no use for
 };
 
 // `loaded` is the video on the screen; the first dropped one takes its place as what the others belong to.

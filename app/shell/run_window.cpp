@@ -114,7 +114,9 @@ ExitCode run_window(command_line::RunWindow const& wanted, ProgramStart const& s
         app.reset(); // which waits for the settings to be written
     });
     if (auto const shown = window.show(); !shown) return no_window(gui::to_text(shown.error()));
-    logger.info("window: GPU {}", description_of(window.graphics_card()));
+    auto const graphics_card = description_of(window.graphics_card());
+    logger.info("window: GPU {}", graphics_card);
+    app->know_graphics_card(graphics_card);
     application.run();
     app->on_exit();
     return app->script_outcome() ? exit_code_of(*app->script_outcome()) : ExitCode::Success;

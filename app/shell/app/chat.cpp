@@ -1,9 +1,12 @@
 // What passes between the conversation and the rest of the window.
 
 #include "app/shell/app.h"
+#include "core/base/log.h"
+#include "core/i18n.h"
 #include "core/whisper/cloud.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 #include <utility>
 
@@ -12,6 +15,8 @@ namespace AiSelkwin::shell {
 namespace {
 
 using core::settings::Settings;
+
+constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
 
 std::optional<session::ProviderChoice> provider_of(Settings const& settings,
                                                    std::optional<std::string> const& address) {
@@ -47,7 +52,9 @@ void App::move_chat() {
     auto const provider =
         scripted_provider_ ? scripted_provider_ : provider_of(settings(), provider_address_);
     session::SpeechModelChoice const speech{settings().whisper_model_name, settings().whisper_folder};
-    chat_.follow(player_.state());
+    auto player = player_.state();
+    if (!graphics_card_.empty()) player.display_gpu = graphics_card_;
+    chat_.follow(std::move(player));
     chat_.use(provider);
     chat_.use(speech);
     chat_.cards().use({.provider = provider,
@@ -56,6 +63,19 @@ void App::move_chat() {
                        .transcriber = core::whisper::transcription_choice(settings())});
     chat_.offer(ready_texts(settings(), player_));
     chat_.take_in(wishes_);
+}
+
+// Only of works that take a while, and only when the user is elsewhere.
+void App::tell_of_work(session::wish::WorkEnded const& work) {
+    auto const took = std::chrono::duration_cast<std::chrono::seconds>(work.took);
+    if (context_.window().active || took < long_work_) return;
+    logger.info("chat: {} ended after {} s while the window was elsewhere: noticed", work.label,
+                took.count());
+    context_.ask(gui::RequestAttention{});
+    context_.repaint();
+    tell_desktop_(std::string(core::i18n::tr("App.Title")),
+                  core::i18n::tr_args(work.failed ? "Jobs.FailedNotice" : "Jobs.DoneNotice",
+                                      {work.label, work.target}));
 }
 
 void App::mark_spans(session::wish::MarkSpans const& found) {

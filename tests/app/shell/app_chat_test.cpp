@@ -1,0 +1,100 @@
+// A conversation in the whole program: what the model says and wants reaches the player, the disk and the desktop.
+
+#include "app_bench.h"
+
+#include "app/ui/player/loaded_video.h"
+#include "tests/support/media.h"
+#include "tests/support/provider_server.h"
+
+#include <gmock/gmock.h>
+
+namespace AiSelkwin::shell {
+namespace {
+
+using aiselkwin_tests::ProviderServer;
+using aiselkwin_tests::small_film;
+using core::i18n::tr_args;
+
+struct ChatApp : Bench {
+    ChatApp() {
+        fs::copy_file(small_film(), film);
+        services.provider_address = server.provider("openai").base_url;
+        settings.active_provider = "openai";
+        settings.provider_models["openai"] = "model-1";
+        wanted.video = film;
+    }
+    session::ChatView& open() {
+        start();
+        until_open(film);
+        until([&] { return !app->chat().hold(); });
+        return app->chat();
+    }
+    void ask(std::string text) {
+        app->chat().composer.text = std::move(text);
+        ASSERT_TRUE(app->chat().submit_input());
+        until([&] { return !app->chat().hold(); });
+    }
+    ProviderServer server;
+    fs::path film = folder.path() / "clip.mp4";
+};
+
+TEST(AppChat, LetsTheModelDriveThePlayerAndRemembersWhatWasSaid) {
+    ChatApp bench;
+    bench.open();
+    bench.server.answer(
+        {.calls = {{"call-1", "vlc_navigate", R"({"command":"seek","position":"00:00:01"})"},
+                   {"call-2", "vlc_navigate", R"({"command":"volume","volume_percent":35})"}}});
+    bench.server.answer({.text = {"There you are."}});
+    bench.ask("Go to the second second");
+    bench.until([&] { return bench.app->player().position() == core::seconds(1); });
+    EXPECT_TRUE(bench.shows("There you are."));
+    EXPECT_EQ(bench.stored().volume, 35);
+
+    bench.open();
+    EXPECT_TRUE(bench.shows("There you are."));
+}
+
+TEST(AppChat, TakesDroppedPicturesAndWhatGoesWithTheFilm) {
+    ChatApp bench;
+    auto const picture = bench.folder.file("look.png", "\x89PNG\r\n\x1a\n the rest of it");
+    auto const song = bench.folder.file("song.mp3", "a song");
+    auto& chat = bench.open();
+    bench.drop({picture, song});
+    bench.until([&] { return chat.composer.images.size() == 1; });
+    bench.server.answer({.text = {"Nice."}});
+    bench.ask("");
+    EXPECT_THAT(bench.server.requests()[0].body, testing::HasSubstr("song.mp3"));
+    EXPECT_TRUE(bench.shows(tr("Chat.ImageAttached")));
+}
+
+TEST(AppChat, RunsWhatWasProposedTellsThoseWhoAreElsewhereAndAsksAgainWhenItFails) {
+    ChatApp bench;
+    std::vector<std::string> told;
+    bench.services.tell_desktop = [&](std::string const&, std::string const& text) { told.push_back(text); };
+    bench.services.long_work = {};
+    bench.window.active = false;
+    auto& chat = bench.open();
+    auto const proposed = [&](std::string arguments) {
+        bench.server.answer(
+            {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":")" + arguments + "\"}"}}});
+        bench.server.answer({.text = {"Press Run."}});
+    };
+    auto const run_last = [&] {
+        auto const id = chat.cards().all().back().id;
+        bench.until([&] { return chat.cards().find(id)->state() == session::CardState::Ready; });
+        chat.cards().run(id);
+    };
+    proposed("-t 1 -vf crop=5000:5000");
+    bench.ask("Cut it");
+    proposed("-t 1 -c copy");
+    run_last();
+    bench.until([&] { return chat.cards().all().size() == 2 && !chat.hold(); });
+    EXPECT_THAT(bench.server.requests()[2].body, testing::HasSubstr("command failed"));
+    run_last();
+    bench.until([&] { return fs::exists(bench.folder.path() / "cut.mp4") && told.size() == 2; });
+    EXPECT_THAT(told.back(), testing::HasSubstr("cut.mp4"));
+    EXPECT_TRUE(bench.asked<gui::RequestAttention>());
+}
+
+} // namespace
+} // namespace AiSelkwin::shell
