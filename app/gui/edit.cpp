@@ -200,10 +200,15 @@ Response edit_any(Ui const& ui, Rect rect, Salt salt, Text& text, EditOptions co
         given = text.view();
     else
         given = text;
-    if (editor->text().view() != given) editor->load(given);
     editor->lines = options.lines;
     editor->masked = options.masked;
     editor->secret = secret;
+    if (editor->text().view() != given) {
+        if (options.keeps_steps)
+            editor->replace({0, editor->text().size()}, given);
+        else
+            editor->load(given);
+    }
     Response const response = Field(ui, rect, options, *editor).run(salt);
     if (response.changed) text = Text(editor->text().view());
     return response;

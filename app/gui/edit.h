@@ -14,9 +14,10 @@ namespace AiSelkwin::gui {
 struct EditOptions {
     std::string name{}; // for those who do not see the field: its label or hint
     TextStyle style{};
-    Insets margins{};    // inside the rectangle, which takes the clicks as a whole
-    bool lines = false;  // Enter starts a new one, unless the view takes it first
-    bool masked = false; // one dot for each character, and nothing to copy
+    Insets margins{};         // inside the rectangle, which takes the clicks as a whole
+    bool lines = false;       // Enter starts a new one, unless the view takes it first
+    bool masked = false;      // one dot for each character, and nothing to copy
+    bool keeps_steps = false; // the user can also undo what the view did to the text
     std::optional<Colour> ink{};
 };
 

@@ -1,7 +1,6 @@
 #include "app/ui/chat/composer_view.h"
 
 #include "app/gui/edit.h"
-#include "app/gui/keys.h"
 #include "app/ui/look/theme.h"
 #include "app/ui/look/widgets.h"
 #include "core/i18n.h"
@@ -32,28 +31,8 @@ gui::EditOptions field_options(ChatView const& chat) {
     return {.name = std::string(tr("Chat.Watermark")),
             .style = gui::body(15),
             .margins = {margin, 6, margin + buttons, 6},
-            .lines = true};
-}
-
-// What was typed before Enter belongs to this message and what came after it to the next one, also when the
-// window was too busy to see them apart.
-struct Enter {
-    bool pressed = false;
-    std::string typed_after{};
-};
-Enter take_enter(Ui const& panel) {
-    Enter enter;
-    panel.take_events([&](gui::Event const& event) {
-        auto const* const typed = std::get_if<gui::Typed>(&event);
-        if (gui::is_press(event, gui::Key::Enter, {}, gui::Match::Exact))
-            enter.pressed = true;
-        else if (enter.pressed && typed)
-            enter.typed_after += typed->text.view();
-        else
-            return false;
-        return true;
-    });
-    return enter;
+            .lines = true,
+            .keeps_steps = true}; // a card may put its command in the place of what was written
 }
 
 struct RoundButton {
@@ -126,8 +105,11 @@ float composer_height(gui::Context& context, ChatView const& chat, float width) 
 gui::Id show_composer(Ui const& panel, Rect place, ChatView& chat) {
     constexpr float radius = 10;
     auto const& palette = theme::palette_for(panel.context());
-    Enter enter;
-    if (panel.context().focused() == panel.id(field_salt)) enter = take_enter(panel);
+    if (panel.context().focused() == panel.id(field_salt) &&
+        panel.take(gui::Key::Enter, {}, gui::Match::Exact)) {
+        chat.submit_input();
+        panel.context().repaint();
+    }
 
     widgets::paint_well(panel.painter(), palette, place, radius, widgets::inset_deep);
     auto options = field_options(chat);
@@ -141,11 +123,6 @@ gui::Id show_composer(Ui const& panel, Rect place, ChatView& chat) {
     }
     if (field.focused) widgets::paint_focus_ring(panel, place, radius);
 
-    if (enter.pressed) {
-        chat.submit_input();
-        chat.composer.text += enter.typed_after;
-        panel.context().repaint();
-    }
     show_buttons(panel, place, chat, field.id);
     return field.id;
 }

@@ -139,7 +139,7 @@ void Message::measure() {
     height_ += room_for_copy;
 }
 
-Rect Message::show(gui::Ui const& row) {
+void Message::show(gui::Ui const& row) {
     ThemePalette const& palette = theme::palette_for(row.context());
     Look const look = look_of(kind_, palette);
     Rect bubble = Rect::at(row.rect().corner(), {width_ + 2 * across, height_});
@@ -163,7 +163,6 @@ Rect Message::show(gui::Ui const& row) {
     if (kind_ == RowKind::Answer)
         show_copy_button(row, Rect::at({bubble.right - across - copy_side, bubble.bottom - down - copy_side},
                                        {copy_side, copy_side}));
-    return bubble;
 }
 
 void Message::show_block(gui::Ui const& row, Rect place, Item& item, std::size_t index) {
@@ -178,9 +177,8 @@ void Message::show_block(gui::Ui const& row, Rect place, Item& item, std::size_t
         painter.fill(place, 8, palette.well);
         painter.stroke(place, 8, 1, palette.line);
         paint_triangle(painter, {head.left + 12, head.centre().y}, item.open, palette.ink_2);
-        auto const label = row.layout(title, block_title);
-        painter.clipped(head).text({head.left + 22, head.centre().y - label.height() / 2}, label,
-                                   palette.ink_2);
+        auto const label = row.layout(title, block_title, {.width = head.width() - 30, .rows = 1});
+        painter.text({head.left + 22, head.centre().y - label.height() / 2}, label, palette.ink_2);
         if (item.open) item.text.paint(painter, {place.left + block_margin, head.bottom}, palette.ink_1);
         if (response.focused) widgets::paint_focus_ring(row, head, 8);
     }

@@ -18,9 +18,9 @@ public:
     void lay_out(gui::Context& context, session::ChatRow const& row, float room);
     [[nodiscard]] float height() const { return height_; } // 0: there is nothing to show
 
-    // In an area as high as the message. Only what is in view is painted, but every control is there, for the
-    // keyboard and for screen readers. Gives the bubble's place.
-    gui::Rect show(gui::Ui const& row);
+    // In an area as high as the message. Only what is in view is painted, but every control is there: for the
+    // keyboard and for screen readers.
+    void show(gui::Ui const& row);
 
 private:
     struct Item {

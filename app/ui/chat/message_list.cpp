@@ -117,8 +117,8 @@ void MessageList::show_entry(gui::Ui const& list, Rect place, Entry const& entry
     core::match(
         entry.what,
         [&](RowId id) {
-            Rect const bubble = messages_.at(id).show(list.child(place, id.value));
-            if (chat.search.hit() == id) list.painter().stroke(bubble.shrunk(1), 8, 2, palette.brand_strong);
+            messages_.at(id).show(list.child(place, id.value));
+            if (chat.search.hit() == id) list.painter().stroke(place.shrunk(1), 8, 2, palette.brand_strong);
         },
         [&](CardId id) { show_card(list, place, id, chat, wishes); },
         [&](ContinueButton) {

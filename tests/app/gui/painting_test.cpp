@@ -1,5 +1,7 @@
 #include "app/gui/canvas.h"
 #include "app/gui/context_state.h"
+#include "app/gui/long_text.h"
+#include "core/base/text.h"
 #include "tests/support/bench.h"
 
 namespace AiSelkwin::gui {
@@ -23,6 +25,26 @@ TEST(Text, IsCutToItsRowsAndKeepsItsRowHeightInEveryScript) {
     }
     EXPECT_GT(context.layout("日本語の字幕を翻訳してください", body(15), {.width = 60}).rows(), 3);
     EXPECT_GT(context.layout("longwordwithoutanyspace", body(15), {.width = 60}).rows(), 1);
+}
+
+TEST(LongText, StandsAsIfItHadBeenLaidOutWhole) {
+    std::string text = "A first line.\n\n";
+    for (int i = 0; i < 700; i++) // without a line feed: it can only be parted where a row ends
+        text += i % 7 == 0 ? "日本語の字幕 "
+                           : "wherever " + std::string(static_cast<std::size_t>(i % 9), 'o') + " ";
+    for (int i = 0; i < 100; i++)
+        text += "\nline " + std::to_string(i) + (i % 10 == 0 ? "\n" : "");
+    Context context;
+    LongText growing;
+    for (std::size_t shown = 0; shown < text.size(); shown += 97) {
+        auto const part = aiselkwin_core::text::first_bytes(text, shown);
+        growing.lay_out(context, part, body(14), 210);
+        TextLayout const whole = context.layout(part, body(14), {.width = 210});
+        ASSERT_EQ(growing.size().height, whole.height()) << shown;
+        ASSERT_EQ(growing.size().width, whole.width()) << shown;
+    }
+    growing.lay_out(context, "another text", body(14), 210);
+    EXPECT_EQ(growing.size().height, context.layout("x", body(14)).height());
 }
 
 // The colours of the vertices nearest to a point, of what a view paints.

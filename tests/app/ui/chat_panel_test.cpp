@@ -1,0 +1,197 @@
+// The chat's card, used with keyboard and mouse while a scripted model answers.
+
+#include "app/ui/chat/chat_panel.h"
+
+#include "app/ui/chat/fences.h"
+#include "app/ui/look/theme.h"
+#include "core/i18n.h"
+#include "core/providers/catalog.h"
+#include "tests/support/live_screen.h"
+#include "tests/support/one_key.h"
+#include "tests/support/provider_server.h"
+
+#include <gmock/gmock.h>
+#include <memory>
+
+namespace AiSelkwin::ui::chat {
+namespace {
+
+using aiselkwin_core::i18n::tr;
+using aiselkwin_tests::AnswerEnd;
+using gui::Key;
+using gui::KeyPressed;
+using gui::Typed;
+using testing::ElementsAre;
+
+class Bench : public test::LiveScreen {
+public:
+    Bench() {
+        size = {344, 600};
+        chat.use(session::ProviderChoice{.entry = server.provider("openai").entry,
+                                         .model = "model-1",
+                                         .local_server = {},
+                                         .address = server.provider("openai").base_url});
+        draw = [this](gui::Ui& ui) {
+            theme::install_tokens(ui.context(), false);
+            chat.take_in(wishes);
+            panel.show(ui, chat, wishes);
+        };
+        frame();
+        click(tr("Chat.Watermark"));
+    }
+
+    void key(Key key, gui::Modifiers modifiers = {}) { frame({KeyPressed{key, modifiers}}); }
+    void type(std::string_view text) { frame({Typed(text)}); }
+    void say(std::string_view text) {
+        type(text);
+        key(Key::Enter);
+        until([this] { return !chat.answering(); });
+    }
+    [[nodiscard]] std::vector<std::string> texts() const {
+        std::vector<std::string> texts;
+        for (auto const& row : chat.rows())
+            texts.push_back(row.text);
+        return texts;
+    }
+    [[nodiscard]] std::string copied() const {
+        std::string last;
+        for (auto const& request : requests)
+            if (auto const* const copy = std::get_if<gui::SetClipboard>(&request)) last = copy->text;
+        return last;
+    }
+
+    aiselkwin_tests::ProviderServer server;
+    session::Wishes wishes;
+    session::ChatView chat{context.wake(), {.turns = {.keys = aiselkwin_tests::one_key("key-1")}}};
+    ChatPanel panel;
+};
+
+TEST(ChatPanel, SendsWithEnterWhatWasTypedBeforeIt) {
+    Bench bench;
+    bench.server.answer({.text = {"A street", " at night."}});
+    bench.type("What do");
+    bench.key(Key::Enter, {.shift = true});
+    bench.frame({Typed("you see?"), KeyPressed{Key::Enter}, Typed("and")}); // all before the next frame
+    bench.until([&] { return !bench.texts().empty() && !bench.chat.answering(); });
+    EXPECT_EQ(bench.chat.composer.text, "and");
+    EXPECT_THAT(bench.texts(), ElementsAre("What do\nyou see?", "A street at night."));
+    EXPECT_TRUE(bench.shows("A street at night."));
+}
+
+TEST(ChatPanel, KeepsWhatCannotBeSentAndBringsBackWhatWasReplaced) {
+    Bench bench;
+    bench.chat.use(std::nullopt);
+    bench.type("Cut the end");
+    bench.key(Key::Enter);
+    bench.frame();
+    EXPECT_EQ(bench.chat.composer.text, "Cut the end");
+    EXPECT_TRUE(bench.shows(tr("Chat.NoProvider")));
+    bench.chat.composer.text = "-ss 10 -c copy"; // as a card does it
+    bench.frame();
+    bench.key(Key::Z, {.ctrl = true});
+    EXPECT_EQ(bench.chat.composer.text, "Cut the end");
+}
+
+TEST(ChatPanel, CopiesAnAnswerAsItWasWrittenAndOpensItsBlocks) {
+    Bench bench;
+    std::string const answer = "Here:\n```json\n{\"action\": \"ffmpeg\"}\n```\nDone.\n";
+    bench.server.answer({.text = {answer}});
+    bench.say("Cut it");
+    EXPECT_FALSE(bench.shows(R"({"action": "ffmpeg"})"));
+    bench.click(aiselkwin_core::i18n::tr_args("Chat.ActionBlock", {"ffmpeg"}));
+    bench.frame();
+    EXPECT_TRUE(bench.shows(R"({"action": "ffmpeg"})"));
+    bench.click(tr("Chat.Copy"));
+    EXPECT_EQ(bench.copied(), answer);
+    bench.frame();
+    EXPECT_TRUE(bench.context.last().named(tr("Chat.Copied")));
+}
+
+TEST(ChatPanel, GoesOnWithACutAnswerAndLeavesTheComposerAlone) {
+    Bench bench;
+    bench.server.answer({.text = {"It begins"}, .end = AnswerEnd::LengthLimit});
+    bench.server.answer({.text = {"and ends."}});
+    bench.say("Tell me all");
+    bench.type("later");
+    bench.click(tr("Chat.Continue"));
+    bench.until([&] { return !bench.chat.answering(); });
+    EXPECT_EQ(bench.chat.composer.text, "later");
+    EXPECT_THAT(bench.texts(), ElementsAre("Tell me all", "It begins", tr("Chat.Truncated"),
+                                           tr("Chat.ContinueWord"), "and ends."));
+    EXPECT_FALSE(bench.context.last().named(tr("Chat.Continue")));
+}
+
+TEST(ChatPanel, FindsWordsAndBringsThemIntoView) {
+    Bench bench;
+    std::string const long_answer = std::string(60, '\n').insert(0, "top") + "bottom";
+    for (int i = 0; i < 3; i++) {
+        bench.server.answer({.text = {std::to_string(i) + " needle\n" + long_answer}});
+        bench.say("go on");
+    }
+    auto const in_view = [&](std::string_view beginning) {
+        auto const& controls = bench.context.last().controls;
+        auto const found = std::ranges::find_if(
+            controls, [&](auto const& control) { return control.access.name.starts_with(beginning); });
+        return found != controls.end() && found->rect.meets(found->clip);
+    };
+    EXPECT_FALSE(in_view("0 needle"));
+    bench.key(Key::F, {.ctrl = true});
+    bench.frame();
+    bench.type("NEEDLE");
+    bench.until([&] { return in_view("0 needle"); });
+    EXPECT_TRUE(bench.shows("1/3"));
+    bench.key(Key::Enter, {.shift = true});
+    bench.until([&] { return in_view("2 needle"); });
+    EXPECT_TRUE(bench.shows("3/3"));
+    bench.key(Key::Escape);
+    bench.frame();
+    EXPECT_FALSE(bench.chat.search.is_open());
+    bench.type("back in the composer");
+    EXPECT_EQ(bench.chat.composer.text, "back in the composer");
+}
+
+TEST(ChatPanel, PutsAChipsTextIntoTheComposer) {
+    Bench bench;
+    bench.chat.offer({{"Small copy", "Make a small copy"}, {"Cut a clip", "Cut a clip"}});
+    bench.frame();
+    bench.click("Small copy");
+    bench.frame();
+    EXPECT_FALSE(bench.context.last().named("Cut a clip"));
+    bench.type(" of it");
+    EXPECT_EQ(bench.chat.composer.text, "Make a small copy of it");
+}
+
+TEST(ChatPanel, ShowsThePicturesThatGoWithTheMessage) {
+    Bench bench;
+    bench.chat.composer.images.push_back(session::composer_image({"image/webp", "…"}));
+    bench.chat.composer.images.push_back(session::composer_image({"image/jpeg", "…"}));
+    bench.frame();
+    EXPECT_TRUE(bench.shows("WEBP"));
+    bench.click(tr("Chat.RemoveAttachment")); // the first one
+    bench.frame();
+    EXPECT_FALSE(bench.shows("WEBP"));
+    EXPECT_TRUE(bench.shows("JPEG"));
+}
+
+TEST(Fences, PartBlocksFromTheTextAroundThem) {
+    struct {
+        std::string_view text;
+        std::vector<std::string> parts; // blocks in brackets
+    } const cases[] = {
+        {"plain ``` text\n~~~\n", {"plain ``` text\n~~~\n"}},
+        {"a\n```json\n\n{}\r\n\r\n```\nb", {"a\n", "[\n{}]", "b"}},
+        {"  ```\ninside\n```word\n````  \nafter", {"[inside\n```word]", "after"}},
+        {"a\n```\nnever closed\n", {"a\n", "[never closed]"}},
+        {"```", {"[]"}},
+        {"", {}},
+    };
+    for (auto const& c : cases) {
+        std::vector<std::string> parts;
+        for (auto const& [is_block, text] : split_fences(c.text))
+            parts.push_back(is_block ? "[" + std::string(text) + "]" : std::string(text));
+        EXPECT_EQ(parts, c.parts) << c.text;
+    }
+}
+
+} // namespace
+} // namespace AiSelkwin::ui::chat
