@@ -55,12 +55,12 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       player_(wake_, wishes_, markers_), files_(wake_, wishes_), chat_(wake_, std::move(services.chat)),
       provider_address_(std::move(services.provider_address)),
       tell_desktop_(std::move(services.tell_desktop)), long_work_(services.long_work),
+      settings_page_(settings_, wishes_),
       window_({settings().window_size, settings().window_position, settings().window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
       video_from_command_line_(wanted.video), instance_requests_(std::move(requests)),
       remembers_video_(bundle.file && is_ordinary_run(wanted)), performance_(performance_mode(), started),
       exit_after_first_frame_(wanted.exit_after_first_frame) {
-    core::i18n::set_language(settings().language);
     if (wanted.script) script_.emplace(wanted.script->scenario, wanted.script->screenshots, context_);
     if (is_ordinary_run(wanted) && settings().reopen_last_video) video_to_reopen_ = settings().last_video;
     files_.show_first_of(core::files::browser_places(settings().last_browsed_path));
@@ -72,6 +72,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
 App::~App() = default;
 
 void App::frame(gui::Ui& window) {
+    core::i18n::set_language(settings().language);
     show_settings_notices();
     dialogs_.take_in();
     files_.take_in();
@@ -81,7 +82,6 @@ void App::frame(gui::Ui& window) {
     move_chat();
     choose_theme();
     show_page(window);
-    toast_.draw(window);
     handle_dropped_files(window);
     serve_wishes();
     follow_film();
@@ -104,11 +104,16 @@ void App::run_script() {
                                scripted_provider_ = choice;
                                chat_.use(std::move(choice));
                            },
-                       .open_settings = [](core::chat::SettingsTab) {}});
+                       .open_settings = [this](core::chat::SettingsTab tab) { open_settings(tab); }});
+}
+
+void App::open_settings(core::chat::SettingsTab tab) {
+    settings_page_.open(tab);
+    context_.repaint();
 }
 
 void App::show_settings_notices() {
-    if (!toast_.free(context_.now())) return;
+    if (settings_page_.is_open() || !toast_.free(context_.now())) return;
     if (std::exchange(tell_unusable_settings_, false))
         notify(std::string(tr("Settings.UnusableAtStart")));
     else if (settings_.take_notice())
@@ -173,12 +178,15 @@ void App::choose_theme() {
 }
 
 void App::show_page(gui::Ui& window) {
+    if (settings_page_.is_open()) return settings_page_.show(window);
     main_window_.show(
         window, player_,
         {.chat = [this](gui::Ui& card) { chat_panel_.show(card, chat_, wishes_); },
          .browser =
              [this](gui::Ui& card) { return files_.show(card) ? ui::FoldWish::Fold : ui::FoldWish::Stay; },
-         .refresh_folder = [this] { files_.refresh_folder(); }});
+         .refresh_folder = [this] { files_.refresh_folder(); },
+         .open_settings = [this] { open_settings(core::chat::SettingsTab::General); }});
+    toast_.draw(window);
     if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }
 

@@ -12,15 +12,16 @@
 #include "app/script/script.h"
 #include "app/session/chat_view.h"
 #include "app/session/wish.h"
+#include "app/settings_store.h"
 #include "app/shell/dialogs.h"
 #include "app/shell/performance.h"
-#include "app/shell/settings_store.h"
 #include "app/shell/window_place.h"
 #include "app/ui/chat/chat_panel.h"
 #include "app/ui/files/files_view.h"
 #include "app/ui/look/toast.h"
 #include "app/ui/main_window.h"
 #include "app/ui/player/player_view.h"
+#include "app/ui/settings/page.h"
 
 #include <chrono>
 #include <filesystem>
@@ -59,6 +60,7 @@ public:
 
     void frame(gui::Ui& window);
     void know_graphics_card(std::string name) { graphics_card_ = std::move(name); } // that draws the window
+    void open_settings(core::chat::SettingsTab tab);
     void on_exit(); // saves what has to outlive the run; every wait in it has a deadline
 
     [[nodiscard]] script::Outcome const* script_outcome() const {
@@ -117,6 +119,7 @@ private:
     std::chrono::seconds long_work_;
     ui::MainWindow main_window_;
     ui::chat::ChatPanel chat_panel_;
+    ui::settings::SettingsPage settings_page_;
     ui::toast::Toast toast_;
     WindowKeeper window_;
     std::optional<platform::audio::SoundOutput> sound_;

@@ -6,11 +6,14 @@
 #include "app/ui/look/dialog.h"
 #include "app/ui/look/relief.h"
 #include "app/ui/look/theme.h"
+#include "app/ui/look/widgets.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
 #include "core/version.h"
 
+#include <cmath>
 #include <fmt/format.h>
+#include <numbers>
 
 namespace AiSelkwin::ui {
 
@@ -63,7 +66,19 @@ bool folded_browser(gui::Ui const& window, gui::Rect rect) {
     return response.clicked;
 }
 
-void show_title(gui::Ui const& window, gui::Rect row) {
+void paint_gear(gui::Painter const& painter, gui::Point middle, gui::Colour ink) {
+    constexpr float turn = 2 * std::numbers::pi_v<float>;
+    for (float const radius : {7.f, 2.6f})
+        painter.stroke(gui::Rect::around(middle, {2 * radius, 2 * radius}), radius, 1.5f, ink);
+    for (int tooth = 0; tooth < 8; tooth++) {
+        float const angle = turn * static_cast<float>(tooth) / 8;
+        gui::Point const out{std::cos(angle), std::sin(angle)};
+        painter.line({middle + out * 6.5f, middle + out * 10.5f}, 2.2f, ink);
+    }
+}
+
+// True when the settings are to open.
+bool show_title(gui::Ui const& window, gui::Rect row) {
     ThemePalette const& palette = theme::palette_for(window.context());
     auto const name = window.layout(tr("App.Title"), gui::display(22));
     window.painter().text(row.corner(), name, palette.ink_1);
@@ -71,8 +86,12 @@ void show_title(gui::Ui const& window, gui::Rect row) {
     gui::Point const below = row.corner() + gui::Point{0, name.height()};
     window.painter().text(below + gui::Point{0, palette.engrave_dy}, subtitle, palette.engrave);
     window.painter().text(below, subtitle, palette.ink_3);
-    gui::Ui brand = window.child(row, "brand", gui::Flow::Left);
-    brand::show_brand(brand);
+    gui::Ui right_end = window.child(row, "brand", gui::Flow::Left);
+    right_end.set_gap(12);
+    brand::show_brand(right_end);
+    return widgets::icon_button(right_end, right_end.place({34, 34}), {.name = tr("Nav.Settings")},
+                                paint_gear)
+        .clicked;
 }
 
 std::string ffmpeg_text(FfmpegSetup::Presence const& presence) {
@@ -212,7 +231,7 @@ MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews
     wanted.browser_folded = browser_folded_.value_or(window.rect().height() < lowest_unfolded);
     MainLayout const layout = main_layout(window.rect(), wanted);
     take_shortcuts(window, player, side);
-    show_title(window, layout.title);
+    if (show_title(window, layout.title) && side.open_settings) side.open_settings();
     gui::Ui playing = card(window, layout.player, "player");
     player.show(playing);
     if (side.browser) show_browser(window, layout, side);

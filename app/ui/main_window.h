@@ -17,6 +17,7 @@ struct SideViews {
     std::function<void(gui::Ui&)> chat{};
     std::function<FoldWish(gui::Ui&)> browser{};
     std::function<void()> refresh_folder{}; // F5
+    std::function<void()> open_settings{};
 };
 
 class MainWindow {

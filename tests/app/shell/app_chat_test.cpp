@@ -1,8 +1,8 @@
 // A conversation in the whole program: what the model says and wants reaches the player, the disk and the desktop.
 
-#include "app_bench.h"
-
 #include "app/ui/player/loaded_video.h"
+#include "core/i18n.h"
+#include "tests/support/app_bench.h"
 #include "tests/support/media.h"
 #include "tests/support/provider_server.h"
 
@@ -13,9 +13,11 @@ namespace {
 
 using aiselkwin_tests::ProviderServer;
 using aiselkwin_tests::small_film;
+using core::i18n::tr;
 using core::i18n::tr_args;
+namespace fs = std::filesystem;
 
-struct ChatApp : Bench {
+struct ChatApp : test::AppBench {
     ChatApp() {
         fs::copy_file(small_film(), film);
         services.provider_address = server.provider("openai").base_url;

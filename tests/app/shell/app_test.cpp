@@ -1,10 +1,9 @@
 // The application object without a window: each step of its frame shows in what it does.
 
-#include "app_bench.h"
-
 #include "app/ui/player/loaded_video.h"
 #include "core/base/path_parts.h"
 #include "core/i18n.h"
+#include "tests/support/app_bench.h"
 #include "tests/support/media.h"
 
 namespace AiSelkwin::shell {
@@ -12,6 +11,9 @@ namespace {
 
 using aiselkwin_tests::small_film;
 using aiselkwin_tests::small_sound;
+using core::i18n::tr;
+namespace fs = std::filesystem;
+using Bench = test::AppBench;
 
 TEST(App, OpensTheFilmOfTheCommandLineAndRemembersIt) {
     Bench bench;

@@ -10,7 +10,7 @@
 #include <optional>
 #include <utility>
 
-namespace AiSelkwin::shell {
+namespace AiSelkwin {
 
 // The settings as the start found them.
 struct SettingsBundle {
@@ -24,11 +24,14 @@ public:
     using Settings = aiselkwin_core::settings::Settings;
 
     SettingsStore(SettingsBundle bundle, aiselkwin_core::Wake wake) : settings_(std::move(bundle.settings)) {
+        file_ = bundle.file;
         if (bundle.file) bridge_.emplace(*std::move(bundle.file), std::move(wake));
     }
 
     [[nodiscard]] Settings const& now() const { return settings_; }
-    [[nodiscard]] bool kept() const { return bridge_.has_value(); }
+    [[nodiscard]] std::optional<std::filesystem::path> const& file() const {
+        return file_;
+    } // none: nothing is kept
 
     // `alter(settings)`; nothing is saved when it leaves them as they were.
     template <class Alter> void change(Alter const& alter) {
@@ -45,12 +48,17 @@ public:
         return bridge_ ? std::optional(bridge_->send_settings(settings_)) : std::nullopt;
     }
 
+    // Whoever was told that a change is not on disk has the user told, too.
+    void tell_failure() {
+        if (bridge_) bridge_->wake_on_write_failure();
+    }
     // True once for each run of failures: tell the user that changes last for this session only.
     [[nodiscard]] bool take_notice() { return bridge_ && bridge_->take_notice(); }
 
 private:
     Settings settings_;
+    std::optional<std::filesystem::path> file_;
     std::optional<settings_bridge::SettingsBridge> bridge_;
 };
 
-} // namespace AiSelkwin::shell
+} // namespace AiSelkwin

@@ -3,7 +3,6 @@
 // The application object in a window without a desktop, with a settings file and folders of its own.
 
 #include "app/shell/app.h"
-#include "core/i18n.h"
 #include "tests/support/live_screen.h"
 #include "tests/support/one_key.h"
 #include "tests/support/temporary_folder.h"
@@ -15,14 +14,16 @@
 #include <utility>
 #include <vector>
 
-namespace AiSelkwin::shell {
+namespace AiSelkwin::test {
 
+namespace core = aiselkwin_core;
 namespace fs = std::filesystem;
 using aiselkwin_tests::TemporaryFolder;
-using core::i18n::tr;
 using platform::dialogs::Choice;
+using shell::App;
+using shell::AppServices;
 
-class Bench : public test::LiveScreen {
+class AppBench : public LiveScreen {
 public:
     TemporaryFolder folder;
     fs::path settings_file = folder.path() / "config.json";
@@ -42,7 +43,7 @@ public:
                          .chat = {.turns = {.keys = aiselkwin_tests::one_key("key-1")},
                                   .history_folder = folder.path() / "conversations"}};
 
-    ~Bench() {
+    ~AppBench() {
         if (app) app->on_exit();
     }
 
@@ -76,4 +77,4 @@ public:
     std::optional<App> app;
 };
 
-} // namespace AiSelkwin::shell
+} // namespace AiSelkwin::test

@@ -1,0 +1,17 @@
+#pragma once
+
+// What the settings' tabs and the first start are made of: cards below each other, and rows of controls in them.
+
+#include "app/gui/ui.h"
+
+namespace AiSelkwin::ui::settings {
+
+constexpr float row_height = 34;
+constexpr float label_width = 150; // of the column before a row's controls
+
+// As wide as the area, and as high as what is placed in it.
+void card(gui::Ui& area, gui::Salt, gui::FunctionRef<void(gui::Ui&)> content);
+// Its controls go from left to right.
+gui::Ui row(gui::Ui& card, gui::Salt);
+
+} // namespace AiSelkwin::ui::settings
