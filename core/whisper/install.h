@@ -28,8 +28,8 @@ using ModelInstallError = std::variant<InvalidModel, ModelDownload, ModelInstall
 std::string text_of(ModelInstallError const& error);
 
 // Blocks until the folder holds the model, complete and proven to be the right one, and gives its path.
-// `progress` hears growing fractions from 0 to 1, on whichever thread downloads. Throws Cancelled when the
-// token asks: nothing partial stays, and another caller that waits for the model goes on with it.
+// `progress` hears growing fractions up to 1, on whichever thread downloads. Throws Cancelled when the token
+// asks: nothing partial stays, and another caller that waits for the model starts over.
 [[nodiscard]] std::expected<std::filesystem::path, ModelInstallError>
 install_model(WhisperModel const& model, std::filesystem::path const& folder,
               std::function<void(double)> const& progress, CancelToken const& token);

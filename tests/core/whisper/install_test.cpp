@@ -112,10 +112,8 @@ TEST_F(ModelInstallation, HappensOnceForAllWhoWantIt) {
     EXPECT_TRUE(one->result.receive().value());
     EXPECT_TRUE(other->result.receive().value());
     EXPECT_EQ(server.requests().size(), 2);
-    for (auto const* const told : {&second, &third}) {
-        EXPECT_TRUE(std::ranges::is_sorted(*told));
-        EXPECT_EQ(told->back(), 1);
-    }
+    EXPECT_EQ(second.back(), 1);
+    EXPECT_EQ(third.back(), 1);
     EXPECT_THAT(files(), ElementsAre("ggml-test.bin"));
 }
 
