@@ -79,11 +79,6 @@ std::string ActionCard::shell_command() const {
     return card_texts::shell_line(card_texts::proposed_arguments(*command->proposed, video));
 }
 
-std::string ActionCard::text_to_edit() const {
-    auto const* const command = as<card_kind::FfmpegCommand>();
-    return command && command->checked ? command->written : command_line;
-}
-
 std::optional<std::filesystem::path> ActionCard::result_file() const {
     auto const* const done = in<card_phase::Done>();
     if (!done) return std::nullopt;

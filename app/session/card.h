@@ -216,7 +216,6 @@ struct ActionCard {
 
     [[nodiscard]] std::string shown_command() const; // what runs, or ran
     [[nodiscard]] std::string shell_command() const; // the same, safe to be pasted into a shell
-    [[nodiscard]] std::string text_to_edit() const;  // for the composer
     [[nodiscard]] std::optional<std::filesystem::path> result_file() const; // the first one of a series
     [[nodiscard]] bool offers_reencode() const;
 };

@@ -35,13 +35,14 @@ std::string told(core::ffmpeg::probe::MediaInfo const& media) {
 } // namespace
 
 Cards::Cards(core::Wake wake, CardServices services)
-    : wake_(wake), services_(std::move(services)), tasks_(wake),
+    : wake_(wake), services_(std::move(services)), looking_(wake), making_(wake),
       undo_(wake, services_.journal, services_.trash) {}
 
 void Cards::take_in(CardFrame const& frame) {
     most_retries_ = frame.most_retries;
     follow_film(frame.player.film);
-    tasks_.take_in();
+    looking_.take_in();
+    making_.take_in();
     follow_works();
     take_notices(); // before the next work starts: they tell how long the last one took
     start_next();
@@ -70,11 +71,13 @@ void Cards::take_undo_news() {
                     done->looked = std::chrono::steady_clock::now();
                     done->is_there = false;
                 }
-        if (!news.trashed.empty()) {
+        if (!news.trashed.empty()) wish(wish::RefreshFolder{});
+        if (news.kind == RowKind::ActionNote && !news.trashed.empty())
             record(activity::Undone{news.text, path_parts::parent(news.trashed.front())});
-            wish(wish::RefreshFolder{});
-        }
-        news.video ? note(*news.video, std::move(news.text)) : tell(news.kind, std::move(news.text));
+        if (news.video) note(*news.video, news.text);
+        // The user who asked sees the answer, whatever film it is about.
+        if (!news.video || !film_ || !path_parts::same(*news.video, film_->path()))
+            tell(news.kind, std::move(news.text));
     }
 }
 
@@ -162,7 +165,7 @@ void Cards::finish_by(Instant deadline) {
         work.cancel();
     clear(); // which also ends the checks, previews and downloads
     std::erase_if(works, [&](auto& work) { return work.wait_until(deadline) != nullptr; });
-    tasks_.finish_by(deadline);
+    making_.finish_by(deadline);
     undo_.finish_by(deadline);
     if (works.empty()) return;
     logger.warn("chat: {} work(s) did not end in time", works.size());

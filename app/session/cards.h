@@ -164,8 +164,10 @@ private:
     CardServices services_;
     CardSettings settings_;
     std::uint8_t most_retries_ = 0;
-    Film film_;                  // that the user works on
-    core::runtime::Tasks tasks_; // outlives the cards, whose errands it runs
+    Film film_; // that the user works on
+    // Both outlive the cards, whose errands they run.
+    core::runtime::Tasks looking_; // these leave nothing behind, whenever they end
+    core::runtime::Tasks making_;  // previews and models: awaited at the end
     Undo undo_;
     std::vector<ActionCard> cards_;
     core::jobs::JobQueue queue_;

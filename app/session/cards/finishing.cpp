@@ -41,7 +41,7 @@ void Cards::look_after(ActionCard& card) {
     look_at_result(card.id);
     if (core::subtitles::transcript::subtitle_kind(done.output))
         done.reading = Errand(
-            tasks_, "slk-subtitle-qa",
+            looking_, "slk-subtitle-qa",
             [file = done.output](core::CancelToken const&) { return card_result::check_readability(file); },
             [this,
              id = card.id](std::optional<std::optional<core::subtitles::transcript::SubtitleQa>> found) {
@@ -57,7 +57,7 @@ void Cards::look_after(ActionCard& card) {
                                                                   command->checked->command.output_options);
     using Loudness = std::optional<core::ffmpeg::detect::LoudnessFigures>;
     done.probe = Errand::reporting<card_phase::OutputFacts>(
-        tasks_, "slk-output-probe",
+        looking_, "slk-output-probe",
         [output = done.output, film = card.film, picture_expected](
             core::CancelToken const& token, core::Sender<card_phase::OutputFacts> const& facts) -> Loudness {
             auto found = card_result::read_facts(output, film, picture_expected, token);
@@ -82,7 +82,7 @@ void Cards::look_at_result(CardId id) {
     auto const now = std::chrono::steady_clock::now();
     if (!done || done->look.under_way() || (done->is_there && now - done->looked < between_looks)) return;
     done->look = Errand(
-        tasks_, "slk-result-check",
+        looking_, "slk-result-check",
         [output = done->output](core::CancelToken const&) { return card_result::look_at(output); },
         [this, id](std::optional<card_result::Look> found) {
             auto& looked_at = std::get<card_phase::Done>(at(id)->phase);
@@ -101,7 +101,7 @@ void Cards::reencode(CardId id) {
     done.reencode_unanswered = false;
     auto const folder = path_parts::parent(done.output).value_or("");
     done.name = Errand(
-        tasks_, "slk-reencode-name",
+        looking_, "slk-reencode-name",
         [folder, name = reencoded_name(card->file_name)](core::CancelToken const& token) {
             return card_result::free_name(folder, name, time_for_name, token);
         },
@@ -131,7 +131,7 @@ void Cards::preview(CardId id) {
     logger.info("chat: five-second preview asked for");
     using Outcome = std::expected<jobs::preview::Preview, std::string>;
     ready->preview = Errand(
-        tasks_, "slk-preview",
+        making_, "slk-preview",
         [command = command->checked->command, ffmpeg = card->film->ffmpeg.ffmpeg](
             core::CancelToken const& token) { return jobs::preview::make_preview(command, ffmpeg, token); },
         [this, id](std::optional<Outcome> made) {

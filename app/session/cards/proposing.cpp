@@ -230,7 +230,7 @@ void Cards::start_check(ActionCard& card, card_kind::FfmpegCommand const& comman
     auto const unfinished = [this, id = card.id] { refuse(*at(id), {"the command could not be checked"}); };
     if (command.proposed) {
         card.phase = card_phase::Checking{Errand(
-            tasks_, "slk-ffmpeg-check",
+            looking_, "slk-ffmpeg-check",
             [command = *command.proposed, film = card.film, catalogs = services_.catalogs](
                 core::CancelToken const&) { return card_check::check_command(command, film, catalogs); },
             [=, this, id = card.id](std::optional<card_check::CommandAnswer> answer) {
@@ -239,7 +239,7 @@ void Cards::start_check(ActionCard& card, card_kind::FfmpegCommand const& comman
         return;
     }
     card.phase = card_phase::Checking{Errand(
-        tasks_, "slk-ffmpeg-check",
+        looking_, "slk-ffmpeg-check",
         [files = command.assembly->files, film = card.film,
          catalogs = services_.catalogs](core::CancelToken const& token) {
             return card_check::check_assembly(files, film, catalogs, token);
@@ -293,7 +293,7 @@ void Cards::start_check(ActionCard& card, card_kind::Transcription const& speech
     if (!folder) return refuse(card, {shown("Action.NoTranscriptionEngine")});
     auto const& model = *std::get<whisper::Missing>(speech.model).model;
     card.phase = card_phase::Checking{Errand(
-        tasks_, "slk-speech-check",
+        looking_, "slk-speech-check",
         [&model, folder = *folder, film = card.film, catalogs = services_.catalogs](
             core::CancelToken const&) { return card_check::check_speech(model, folder, film, catalogs); },
         [this, id = card.id](std::optional<card_check::SpeechAnswer> answer) {
@@ -322,7 +322,7 @@ void Cards::start_download(ActionCard& card) {
     card.phase = card_phase::FetchingModel{
         0,
         Errand::reporting<double>(
-            tasks_, "slk-model", std::move(download),
+            making_, "slk-model", std::move(download),
             [this, id = card.id](double fraction) {
                 std::get<card_phase::FetchingModel>(at(id)->phase).fraction = fraction;
             },
@@ -351,7 +351,7 @@ void Cards::fetch_model(CardId id) {
 void Cards::start_check(ActionCard& card, card_kind::Translation const& translation) {
     using Answer = OrReason<card_kind::Translation::Size>;
     card.phase = card_phase::Checking{Errand(
-        tasks_, "slk-translate-check",
+        looking_, "slk-translate-check",
         [file = translation.request.input](core::CancelToken const&) {
             return card_check::read_subtitles(file);
         },
@@ -381,7 +381,7 @@ void Cards::make_ready(ActionCard& card, bool encoders_unknown) {
     if (checked.lack_of_room()) ready.room = watch_room(card.id, checked);
     if (!encoders_unknown) return;
     ready.encoders = Errand(
-        tasks_, "slk-hw-probe",
+        looking_, "slk-hw-probe",
         [checked, length = command->proposed->length, film = card.film,
          catalogs = services_.catalogs](core::CancelToken const& token) {
             return card_check::estimate_with_hardware(checked, length, film, catalogs, token);
@@ -404,7 +404,7 @@ Errand Cards::watch_room(CardId id, CheckedCommand const& checked) {
         }
     };
     return Errand::reporting<std::uint64_t>(
-        tasks_, "slk-free-check", std::move(watch),
+        looking_, "slk-free-check", std::move(watch),
         [this, id](std::uint64_t free) {
             auto& card = *at(id);
             auto& command = *std::get<card_kind::FfmpegCommand>(card.kind).checked;

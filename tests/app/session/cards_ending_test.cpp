@@ -31,6 +31,12 @@ std::set<std::string> at_work() {
 // However the program ends, nothing goes on and nothing half written stays.
 class CardEnding : public CardsBench {
 protected:
+    CardEnding() { // what this machine's ffmpeg can do is found out once, and not stopped
+        auto const id = cut(slow, "first.mp4");
+        settled(id);
+        until([&] { return !card(id).in<card_phase::Ready>()->encoders.under_way(); });
+        cards.clear();
+    }
     void end() {
         EXPECT_TRUE(cards.busy());
         auto const start = std::chrono::steady_clock::now();
@@ -46,8 +52,7 @@ protected:
 };
 
 TEST_F(CardEnding, DuringACheck) {
-    settled(cut(slow, "out.mp4")); // what this ffmpeg can do is known from now on
-    cut(slow, "other.mp4");
+    cut(slow, "out.mp4");
     end();
 }
 

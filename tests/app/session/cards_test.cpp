@@ -69,6 +69,17 @@ TEST_F(Card, AsksBeforeAFileOrTheRoomIsAtStake) {
     EXPECT_EQ(text_of(card(huge)), "Dismissed");
 }
 
+TEST_F(Card, TriesTheHardwaresEncodersOnce) {
+    auto const first = cut("-c:v libx264 -b:v 1M", "first.mp4");
+    EXPECT_EQ(settled(first), "Ready");
+    auto const& checked = *card(first).as<card_kind::FfmpegCommand>()->checked;
+    EXPECT_EQ(checked.estimate->size, 250'000U);
+    EXPECT_TRUE(until([&] { return !card(first).in<card_phase::Ready>()->encoders.under_way(); }));
+    auto const second = cut("-c:v libx264 -b:v 1M", "second.mp4");
+    EXPECT_EQ(settled(second), "Ready");
+    EXPECT_FALSE(card(second).in<card_phase::Ready>()->encoders.under_way());
+}
+
 TEST_F(Card, SendsAFailureBackToTheModel) {
     auto const refused = cut("-f tee", "out.mp4");
     EXPECT_THAT(settled(refused), testing::StartsWith("Refused"));
