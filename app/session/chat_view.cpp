@@ -4,9 +4,11 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/chat/prompt.h"
 #include "core/i18n.h"
 
 #include <algorithm>
+#include <iterator>
 #include <ranges>
 #include <utility>
 
@@ -28,6 +30,8 @@ CardServices card_services(ChatServices const& services) {
 ChatRow row_of(StoredMessage const& message) {
     if (message.role == StoredRole::Assistant) return new_row(RowKind::Answer, message.text);
     if (message.role == StoredRole::Action) return new_row(RowKind::ActionNote, message.text);
+    if (message.text.starts_with(core::chat::prompt::captured_frame_text))
+        return new_row(RowKind::Note, std::string(tr("Chat.FrameCaptured")));
     // Of pictures only the marks are kept that there were some.
     constexpr std::string_view mark = "[image jointe]";
     std::string_view text = core::text::trim_end(message.text);
@@ -78,6 +82,17 @@ std::string attached_images_text(std::size_t count) {
 ChatView::ChatView(core::Wake wake, ChatServices services)
     : services_(std::move(services)), history_(wake, services_.history_folder),
       cards_(wake, card_services(services_)), wake_(wake), tasks_(std::move(wake)) {}
+
+// While a preview plays, everything that is told of the film is what held before it.
+void ChatView::follow(PlayerState player) {
+    if (player.previewing) {
+        player.position = player_.position;
+        player.markers = player_.markers;
+        player.audio_tracks = std::move(player_.audio_tracks);
+        player.subtitle_tracks = std::move(player_.subtitle_tracks);
+    }
+    player_ = std::move(player);
+}
 
 // The film is followed before the turn moves on: what is said belongs to the conversation that is shown.
 void ChatView::take_in(Wishes& wishes) {
@@ -138,16 +153,20 @@ bool ChatView::conversation_busy() const {
 
 void ChatView::follow_film() {
     auto const film = player_.film ? std::optional(player_.film->path()) : std::nullopt;
-    if (auto const messages = history_.follow(film, conversation_busy())) replace_with_history(*messages);
+    bool const of_no_film = !history_.shown();
+    if (auto const messages = history_.follow(film, conversation_busy()))
+        replace_with_history(*messages, of_no_film);
 }
 
-// What the user has just written for the film that opens stays, and so does bad news that nobody has read yet.
-void ChatView::replace_with_history(StoredMessages const& messages) {
+// What the user has just written for the film that opens stays, and so do failures from before any film.
+void ChatView::replace_with_history(StoredMessages const& messages, bool keep_failures) {
     std::vector<ChatRow> rows;
     std::ranges::transform(messages, std::back_inserter(rows), row_of);
-    for (auto const& row : rows_.all())
-        if (waiting_ && std::ranges::find(waiting_->rows, row.id) != waiting_->rows.end())
-            rows.push_back(row);
+    std::ranges::copy_if(rows_.all(), std::back_inserter(rows), [&](ChatRow const& row) {
+        bool const failure = row.kind == RowKind::Error || row.kind == RowKind::ActionFailed;
+        return (keep_failures && failure) ||
+               (waiting_ && std::ranges::find(waiting_->rows, row.id) != waiting_->rows.end());
+    });
     start_afresh();
     rows_.replace(std::move(rows));
     std::vector<core::providers::ChatMessage> said;

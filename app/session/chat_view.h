@@ -69,14 +69,14 @@ public:
     void stop();
     bool clear_conversation(); // also what is stored of it; false, and nothing happens, while something works
     bool read_conversation_again(); // as after a restart; false, and nothing happens, while something works
-    void capture_frame();      // the picture becomes one of the composer's
+    void capture_frame();           // the picture becomes one of the composer's
     void attach_pictures(std::vector<Path> files);
     Companions::Dropped include_dropped(Path const& film, Path const& file) {
         return companions_.include_dropped(film, file);
     }
 
     // What the application tells it.
-    void follow(PlayerState player) { player_ = std::move(player); }
+    void follow(PlayerState player);
     void use(std::optional<ProviderChoice> provider) { provider_ = std::move(provider); }
     void use(SpeechModelChoice speech) { speech_ = std::move(speech); }
     void offer(std::vector<ReadyText> texts) { ready_texts_ = std::move(texts); }
@@ -144,7 +144,7 @@ private:
     bool refuse_without_model();
     void start_turn(Question question);
     void take_event(TurnEvent const& event);
-    void finish_turn(TurnOutcome outcome);
+    void finish_turn(std::optional<TurnOutcome> outcome); // none: it was stopped, or its worker died
     void show_failure(core::chat::session::SessionError const& error);
     void give_back(Composer typed);
     void keep_conversation();
@@ -170,7 +170,7 @@ private:
     [[nodiscard]] bool idle() const;
     [[nodiscard]] bool conversation_busy() const;
     void follow_film();
-    void replace_with_history(StoredMessages const& messages);
+    void replace_with_history(StoredMessages const& messages, bool keep_failures);
     void start_afresh();
     void show_write_reports();
     void mark_spans(Wishes& wishes);

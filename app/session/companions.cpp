@@ -27,8 +27,12 @@ std::string name_of(std::filesystem::path const& file) {
 
 void Companions::follow(PlayerState const& player) {
     if (player.film != film_) {
+        bool const came_back = film_ && core::player::same_film(film_.get(), player.film.get());
         film_ = player.film;
-        scan_ = film_ ? film_->beside : FolderScan();
+        auto const before = std::exchange(scan_, film_ ? film_->beside : FolderScan());
+        if (came_back) // what the user has added stays
+            for (auto const& name : before.included)
+                include_pending(scan_, film_->path(), film_->path().parent_path() / name);
     }
     if (waiting_.empty() || player.opening) return;
     for (auto const& [film, file] : std::exchange(waiting_, {})) // the other films never opened

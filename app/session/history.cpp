@@ -157,12 +157,12 @@ void History::add(StoredMessages const& said) {
 }
 
 bool History::post_note_for_video(Path const& film, std::string note) {
+    if (!store_) return true; // there is only this conversation
     if (same_file(film, shown_)) {
         keep(note_now(std::move(note)));
         save_history();
         return true;
     }
-    if (!store_) return false;
     auto messages = store_->read_latest(film);
     if (!messages) messages = store_->files()->load(film);
     messages->push_back(note_now(std::move(note)));

@@ -61,6 +61,11 @@ std::vector<providers::ChatImage> pictures_of(Composer const& message) {
     return pictures;
 }
 
+SessionError no_answer(bool stopped) {
+    if (stopped) return providers::ProviderError(providers::WasCancelled{});
+    return providers::ProviderError(providers::Unreadable{"its thread ended early"});
+}
+
 bool was_stopped(SessionError const& error) {
     auto const* const failure = std::get_if<providers::ProviderError>(&error);
     return failure && std::holds_alternative<providers::WasCancelled>(*failure);
@@ -143,11 +148,7 @@ void ChatView::start_turn(Question question) {
             return run_turn(std::move(request), events, token);
         },
         [this](TurnEvent const& event) { take_event(event); },
-        [this](std::optional<TurnOutcome> outcome) {
-            finish_turn(
-                outcome ? *std::move(outcome)
-                        : std::unexpected(SessionError(providers::ProviderError(providers::WasCancelled{}))));
-        });
+        [this](std::optional<TurnOutcome> outcome) { finish_turn(std::move(outcome)); });
 }
 
 void ChatView::stop() {
@@ -173,8 +174,9 @@ void ChatView::take_event(TurnEvent const& event) {
         });
 }
 
-void ChatView::finish_turn(TurnOutcome outcome) {
+void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
     auto turn = std::exchange(running_, std::nullopt).value();
+    auto outcome = finished ? *std::move(finished) : std::unexpected(no_answer(turn.stopping));
     if (!outcome) {
         show_failure(outcome.error());
         if (turn.answer.said_nothing()) give_back(std::move(turn.question.typed));
