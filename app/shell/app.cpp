@@ -178,7 +178,9 @@ void App::show_page(gui::Ui& window) {
         {.chat = [this](gui::Ui& card) { chat_panel_.show(card, chat_, wishes_); },
          .browser =
              [this](gui::Ui& card) { return files_.show(card) ? ui::FoldWish::Fold : ui::FoldWish::Stay; },
-         .refresh_folder = [this] { files_.refresh_folder(); }});
+         .refresh_folder = [this] { files_.refresh_folder(); },
+         .works = [this](gui::Ui const& footer,
+                         gui::Rect place) { chat_panel_.show_batch_progress(footer, place, chat_); }});
     if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }
 

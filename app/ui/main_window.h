@@ -16,7 +16,8 @@ enum class FoldWish : std::uint8_t { Stay, Fold };
 struct SideViews {
     std::function<void(gui::Ui&)> chat{};
     std::function<FoldWish(gui::Ui&)> browser{};
-    std::function<void()> refresh_folder{}; // F5
+    std::function<void()> refresh_folder{};                              // F5
+    std::function<void(gui::Ui const& window, gui::Rect place)> works{}; // how far they are, in the footer
 };
 
 class MainWindow {
