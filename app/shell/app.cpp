@@ -185,7 +185,11 @@ void App::show_page(gui::Ui& window) {
          .browser =
              [this](gui::Ui& card) { return files_.show(card) ? ui::FoldWish::Fold : ui::FoldWish::Stay; },
          .refresh_folder = [this] { files_.refresh_folder(); },
-         .open_settings = [this] { open_settings(core::chat::SettingsTab::General); }});
+         .open_settings = [this] { open_settings(core::chat::SettingsTab::General); },
+         .works =
+             [this](gui::Ui const& footer, gui::Rect place) {
+                 chat_panel_.show_batch_progress(footer, place, chat_);
+             }});
     toast_.draw(window);
     if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }

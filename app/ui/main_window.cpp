@@ -103,7 +103,8 @@ std::string ffmpeg_text(FfmpegSetup::Presence const& presence) {
         });
 }
 
-void show_footer(gui::Ui const& window, gui::Rect row, FfmpegSetup::Presence const& ffmpeg) {
+void show_footer(gui::Ui const& window, gui::Rect row, FfmpegSetup::Presence const& ffmpeg,
+                 SideViews const& side) {
     gui::Colour const ink = theme::palette_for(window.context()).ink_3;
     auto const paint = [&](std::string_view text, float x, bool from_right = false) {
         auto const line = window.layout(text, gui::body(12.5f));
@@ -115,7 +116,9 @@ void show_footer(gui::Ui const& window, gui::Rect row, FfmpegSetup::Presence con
     float const end = paint(version, row.left);
     window.sense({row.left, row.top, end, row.bottom}, "version", gui::Senses::Nothing,
                  {.role = gui::Role::Label, .name = version});
-    paint(ffmpeg_text(ffmpeg), end + 16);
+    constexpr float gap = 16;
+    float const ffmpeg_end = paint(ffmpeg_text(ffmpeg), end + gap);
+    if (side.works) side.works(window, {ffmpeg_end + gap, row.top, row.right, row.bottom});
     paint(tr("Main.Shortcuts"), row.right, true);
 }
 
@@ -240,7 +243,7 @@ MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews
         gui::Ui chat = card(window, layout.chat, "chat");
         side.chat(chat);
     }
-    show_footer(window, layout.footer, player.ffmpeg_setup.presence());
+    show_footer(window, layout.footer, player.ffmpeg_setup.presence(), side);
     if (help_open_) show_help(window);
     return layout;
 }

@@ -1,5 +1,6 @@
 #include "app/ui/chat/chat_panel.h"
 
+#include "app/ui/chat/batch_progress.h"
 #include "app/ui/chat/chip_row.h"
 #include "app/ui/chat/composer_view.h"
 #include "app/ui/chat/job_rows.h"
@@ -66,6 +67,10 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes) {
     show_undo(panel, chat);
 }
 
+void ChatPanel::show_batch_progress(Ui const& footer, Rect place, ChatView const& chat) {
+    if (auto const batch = chat::show_batch_progress(footer, place, chat.cards())) messages_.reveal(*batch);
+}
+
 void ChatPanel::take_keys(Ui const& panel, session::Search& search) {
     gui::Context& context = panel.context();
     if (panel.take(Key::F, {.ctrl = true})) {
@@ -85,8 +90,11 @@ void ChatPanel::take_keys(Ui const& panel, session::Search& search) {
 }
 
 void ChatPanel::show_search(Ui const& panel, Rect row, ChatView& chat) {
-    constexpr float room_for_count = 64;
-    Rect const place = Rect::at(row.corner(), {std::max(row.width() - room_for_count, 40.f), row.height()});
+    constexpr float room_for_count = 64; // at least
+    gui::TextStyle const small = gui::body(13);
+    float const count_width =
+        std::max(room_for_count, panel.layout(tr("Chat.SearchNoMatches"), small).width() + gap);
+    Rect const place = Rect::at(row.corner(), {std::max(row.width() - count_width, 40.f), row.height()});
     Ui area = panel.child(place, "search");
     search_field_ = widgets::text_field(area, chat.search.query, tr("Chat.Search")).id;
     if (std::exchange(focus_search_, false)) panel.context().focus(search_field_);
@@ -98,7 +106,7 @@ void ChatPanel::show_search(Ui const& panel, Rect row, ChatView& chat) {
         count == 0
             ? std::string(tr("Chat.SearchNoMatches"))
             : tr_args("Chat.SearchCount", {std::to_string(chat.search.current() + 1), std::to_string(count)});
-    auto const label = panel.layout(found, gui::body(13), {.width = beside.width()});
+    auto const label = panel.layout(found, small);
     panel.painter().text({beside.left, beside.centre().y - label.height() / 2}, label,
                          theme::palette_for(panel.context()).ink_3);
 }

@@ -16,6 +16,8 @@ namespace AiSelkwin::ui::chat {
 class ChatPanel {
 public:
     void show(gui::Ui const& panel, session::ChatView& chat, session::Wishes& wishes);
+    // In the window's footer. A click brings the batch into view.
+    void show_batch_progress(gui::Ui const& footer, gui::Rect place, session::ChatView const& chat);
 
 private:
     void take_keys(gui::Ui const& panel, session::Search& search);

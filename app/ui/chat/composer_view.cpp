@@ -23,16 +23,17 @@ using session::ChatView;
 using widgets::ButtonKind;
 
 constexpr std::string_view field_salt = "composer";
-constexpr float margin = 10;
 
-// The buttons keep their room free of text.
-gui::EditOptions field_options(ChatView const& chat) {
-    float const buttons = chat.answering() ? 102 : 70;
+gui::EditOptions field_options() {
     return {.name = std::string(tr("Chat.Watermark")),
             .style = gui::body(15),
-            .margins = {margin, 6, margin + buttons, 6},
+            .margins = gui::Insets::sides(10, 6),
             .lines = true,
             .keeps_steps = true}; // a card may put its command in the place of what was written
+}
+
+float room_for_buttons(ChatView const& chat) {
+    return chat.answering() ? 102 : 70;
 }
 
 struct RoundButton {
@@ -97,26 +98,31 @@ void show_buttons(Ui const& panel, Rect composer, ChatView& chat, gui::Id field)
 
 float composer_height(gui::Context& context, ChatView const& chat, float width) {
     constexpr float two_rows = 68;
-    auto const options = field_options(chat);
-    int const rows = std::clamp(gui::rows_in_edit(context, width, chat.composer.text, options), 2, 5);
-    return two_rows + static_cast<float>(rows - 2) * context.layout("Ag", options.style).height();
+    auto const options = field_options();
+    int const rows = gui::rows_in_edit(context, width - room_for_buttons(chat), chat.composer.text, options);
+    return two_rows +
+           static_cast<float>(std::clamp(rows, 2, 5) - 2) * context.layout("Ag", options.style).height();
 }
 
 gui::Id show_composer(Ui const& panel, Rect place, ChatView& chat) {
     constexpr float radius = 10;
-    auto const& palette = theme::palette_for(panel.context());
-    if (panel.context().focused() == panel.id(field_salt) &&
-        panel.take(gui::Key::Enter, {}, gui::Match::Exact)) {
-        chat.submit_input();
-        panel.context().repaint();
+    gui::Context& context = panel.context();
+    auto const& palette = theme::palette_for(context);
+    gui::Id const id = panel.id(field_salt);
+    if (context.focused() == id && panel.take(gui::Key::Enter, {}, gui::Match::Exact)) {
+        if (chat.hold() != session::Hold::HistoryLoading) chat.submit_input();
+        context.repaint();
     }
 
     widgets::paint_well(panel.painter(), palette, place, radius, widgets::inset_deep);
-    auto options = field_options(chat);
+    auto const well = panel.sense(place, "well", gui::Senses::Clicks, {});
+    if (well.pressed) context.focus(id); // between the buttons
+    Rect const left{place.left, place.top, place.right - room_for_buttons(chat), place.bottom};
+    auto options = field_options();
     options.ink = palette.ink_1;
-    auto const field = gui::edit(panel, place, field_salt, chat.composer.text, options);
+    auto const field = gui::edit(panel, left, field_salt, chat.composer.text, options);
     if (chat.composer.text.empty()) {
-        Rect const inside = place.without(options.margins);
+        Rect const inside = left.without(options.margins);
         auto const hint = panel.layout(tr("Chat.Watermark"), options.style,
                                        {.width = std::max(inside.width(), 1.f), .rows = 2});
         panel.painter().text({inside.left, place.centre().y - hint.height() / 2}, hint, palette.ink_3);

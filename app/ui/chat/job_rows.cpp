@@ -61,9 +61,9 @@ void show_job_rows(gui::Ui const& panel, Rect place, session::Cards& cards) {
     panel.painter().fill(place, 12, palette.panel_raised);
     panel.painter().stroke(place, 12, 1, palette.line);
     std::optional<aiselkwin_core::jobs::JobId> cancelled;
-    gui::ScrollOptions const scroll{.content = job_rows_height(cards) - 2 * margin};
-    panel.scroll("jobs", place.shrunk(margin), scroll, [&](gui::Ui& block, gui::Visible) {
-        Rect row = Rect::at(block.rect().corner(), {block.rect().width(), row_height});
+    panel.scroll("jobs", place, {.content = job_rows_height(cards)}, [&](gui::Ui& block, gui::Visible) {
+        Rect row = block.rect().shrunk(margin);
+        row.bottom = row.top + row_height;
         for (bool const running : {true, false})
             for (Job const& job : cards.jobs()) {
                 if (job.running != running) continue;

@@ -67,7 +67,8 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
     float height = -gap;
     for (Entry const& entry : entries_)
         height += entry.height + gap;
-    auto const scroll_to = chat.search.take_scroll();
+    auto const hit = chat.search.take_scroll();
+    auto const wanted = std::exchange(scroll_to_, std::nullopt);
     continue_clicked_ = false;
     Rect const with_bar{place.left, place.top, place.right + room_for_bar, place.bottom};
     panel.scroll("messages", with_bar,
@@ -77,8 +78,10 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
                      for (Entry const& entry : entries_) {
                          Rect const row = Rect::at(next, {place.width(), entry.height});
                          show_entry(list, row, entry, chat, wishes);
-                         auto const* const id = std::get_if<RowId>(&entry.what);
-                         if (id && scroll_to == *id) list.reveal(row, gui::Reveal::Centre);
+                         auto const* const message = std::get_if<RowId>(&entry.what);
+                         auto const* const card = std::get_if<CardId>(&entry.what);
+                         if ((message && hit == *message) || (card && wanted == *card))
+                             list.reveal(row, gui::Reveal::Centre);
                          next.y = row.bottom + gap;
                      }
                  });

@@ -7,6 +7,7 @@
 #include "app/ui/chat/message.h"
 
 #include <map>
+#include <optional>
 #include <variant>
 #include <vector>
 
@@ -15,6 +16,7 @@ namespace AiSelkwin::ui::chat {
 class MessageList {
 public:
     void show(gui::Ui const& panel, gui::Rect place, session::ChatView& chat, session::Wishes& wishes);
+    void reveal(session::CardId card) { scroll_to_ = card; }
 
 private:
     struct ContinueButton {};
@@ -34,6 +36,7 @@ private:
     std::map<session::RowId, Message> messages_;
     std::map<session::CardId, float> card_heights_; // as they were last drawn
     std::vector<Entry> entries_;                    // of this frame, from the top
+    std::optional<session::CardId> scroll_to_;
     bool continue_clicked_ = false;
 };
 
