@@ -18,6 +18,8 @@ struct EditOptions {
     bool lines = false;  // Enter starts a new one, unless the view takes it first
     bool masked = false; // one dot for each character, and nothing to copy
     std::optional<Colour> ink{};
+    std::size_t select_first =
+        0; // bytes that are selected when the keyboard comes: a file's name without its end
 };
 
 Response edit(Ui const& ui, Rect rect, Salt salt, std::string& text, EditOptions const& options);

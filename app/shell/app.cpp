@@ -74,7 +74,7 @@ App::~App() = default;
 void App::frame(gui::Ui& window) {
     show_settings_notices();
     dialogs_.take_in();
-    files_.take_in();
+    move_files();
     open_from_command_line();
     take_instance_requests();
     restore_last_video();
@@ -150,6 +150,12 @@ void App::restore_last_video() {
                 .tell_if_missing = false});
 }
 
+void App::move_files() {
+    if (auto const* const ffmpeg = std::get_if<ui::FfmpegSetup::Location>(&player_.ffmpeg_setup.presence()))
+        files_.use(*ffmpeg);
+    files_.take_in();
+}
+
 void App::choose_theme() {
     bool dark = desktop_.prefers_dark();
     if (settings().theme == "dark" || settings().theme == "light") dark = settings().theme == "dark";
@@ -158,11 +164,16 @@ void App::choose_theme() {
 }
 
 void App::show_page(gui::Ui& window) {
-    main_window_.show(
-        window, player_,
-        {.browser = [this](gui::Ui& ui) { return files_.show(ui) ? ui::FoldWish::Fold : ui::FoldWish::Stay; },
-         .refresh_folder = [this] { files_.refresh_folder(); }});
-    if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
+    bool over_files = false; // where the file browser takes what is dropped
+    ui::SideViews const side{.browser =
+                                 [&](gui::Ui& ui) {
+                                     over_files =
+                                         context_.pointer() && ui.rect().contains(*context_.pointer());
+                                     return files_.show(ui) ? ui::FoldWish::Fold : ui::FoldWish::Stay;
+                                 },
+                             .refresh_folder = [this] { files_.refresh_folder(); }};
+    main_window_.show(window, player_, side);
+    if (!context_.hovering_files().empty() && !over_files) ui::show_drop_veil(window);
 }
 
 void App::handle_dropped_files(gui::Ui& window) {
@@ -274,7 +285,9 @@ void App::on_exit() {
         });
     }
     remember_last_video(true);
-    markers_->stop_writer(std::chrono::steady_clock::now() + longest_saving);
+    auto const deadline = std::chrono::steady_clock::now() + longest_saving;
+    files_.finish_by(deadline);
+    markers_->stop_writer(deadline);
 }
 
 } // namespace AiSelkwin::shell

@@ -67,6 +67,7 @@ private:
     void open_from_command_line();
     void take_instance_requests();
     void restore_last_video();
+    void move_files();
     void move_chat();
     void choose_theme();
     void show_page(gui::Ui& window);
