@@ -32,6 +32,7 @@ public:
                               {Role::Edit, options_.name});
         control_ = state_.record.controls.size() - 1;
         SecretText const before = editor_.text();
+        if (response_.gained_focus && options_.select_first > 0) editor_.select(0, options_.select_first);
         // The pointer comes first: whoever selects a word and types within one frame wants it replaced.
         read_hits();
         if (response_.focused)

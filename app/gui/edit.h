@@ -19,6 +19,8 @@ struct EditOptions {
     bool masked = false;      // one dot for each character, and nothing to copy
     bool keeps_steps = false; // the user can also undo what the view did to the text
     std::optional<Colour> ink{};
+    std::size_t select_first =
+        0; // bytes that are selected when the keyboard comes: a file's name without its end
 };
 
 Response edit(Ui const& ui, Rect rect, Salt salt, std::string& text, EditOptions const& options);

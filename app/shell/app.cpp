@@ -75,7 +75,7 @@ void App::frame(gui::Ui& window) {
     core::i18n::set_language(settings().language);
     show_settings_notices();
     dialogs_.take_in();
-    files_.take_in();
+    move_files();
     open_from_command_line();
     take_instance_requests();
     restore_last_video();
@@ -170,6 +170,12 @@ void App::restore_last_video() {
                 .tell_if_missing = false});
 }
 
+void App::move_files() {
+    if (auto const* const ffmpeg = std::get_if<ui::FfmpegSetup::Location>(&player_.ffmpeg_setup.presence()))
+        files_.use(*ffmpeg);
+    files_.take_in();
+}
+
 void App::choose_theme() {
     bool dark = desktop_.prefers_dark();
     if (settings().theme == "dark" || settings().theme == "light") dark = settings().theme == "dark";
@@ -177,21 +183,11 @@ void App::choose_theme() {
     ui::theme::install_tokens(context_, dark);
 }
 
+// One page fills the window.
 void App::show_page(gui::Ui& window) {
     if (settings_page_.is_open()) return settings_page_.show(window);
-    main_window_.show(
-        window, player_,
-        {.chat = [this](gui::Ui& card) { chat_panel_.show(card, chat_, wishes_); },
-         .browser =
-             [this](gui::Ui& card) { return files_.show(card) ? ui::FoldWish::Fold : ui::FoldWish::Stay; },
-         .refresh_folder = [this] { files_.refresh_folder(); },
-         .open_settings = [this] { open_settings(core::chat::SettingsTab::General); },
-         .works =
-             [this](gui::Ui const& footer, gui::Rect place) {
-                 chat_panel_.show_batch_progress(footer, place, chat_);
-             }});
+    show_main_page(window);
     toast_.draw(window);
-    if (!context_.hovering_files().empty()) ui::show_drop_veil(window);
 }
 
 void App::serve_wishes() {
@@ -283,7 +279,9 @@ void App::on_exit() {
     using std::chrono::steady_clock;
     chat_.cards().finish_by(steady_clock::now() + longest_saving);
     chat_.finish_by(steady_clock::now() + longest_saving);
-    markers_->stop_writer(steady_clock::now() + longest_saving);
+    auto const deadline = steady_clock::now() + longest_saving;
+    files_.finish_by(deadline);
+    markers_->stop_writer(deadline);
 }
 
 } // namespace AiSelkwin::shell

@@ -79,9 +79,11 @@ private:
     void open_from_command_line();
     void take_instance_requests();
     void restore_last_video();
+    void move_files();
     void move_chat();
     void choose_theme();
     void show_page(gui::Ui& window);
+    void show_main_page(gui::Ui& window);
     void handle_dropped_files(gui::Ui& window);
     void serve_wishes();
     void follow_film();

@@ -1,6 +1,5 @@
 #include "app/ui/files/entry_row.h"
 
-#include "app/ui/look/relief.h"
 #include "app/ui/look/theme.h"
 
 #include <algorithm>
@@ -13,6 +12,7 @@ using core::media::MediaKind;
 using gui::Colour;
 using gui::Point;
 using gui::Rect;
+using theme::ThemePalette;
 
 constexpr gui::TextStyle column_text = gui::body(12.5f);
 
@@ -21,25 +21,56 @@ void paint_line(gui::Painter const& painter, float left, float middle, gui::Text
     painter.text({left, middle - text.height() / 2}, text, ink);
 }
 
+// The film's picture, or a sign in its place.
+void paint_picture(gui::Painter const& painter, ThemePalette const& palette, Rect cell,
+                   gui::Texture const& picture) {
+    if (picture) return painter.image(picture, cell, 4);
+    painter.fill(cell, 4, palette.line);
+    Point const middle = cell.centre();
+    painter.polygon({middle + Point{-4, -7}, middle + Point{7, 0}, middle + Point{-4, 7}}, palette.ink_3);
+}
+
+// At the right end of the name's area, if enough is left for the name. Gives where the name has to end.
+float paint_details(gui::Ui const& area, Rect names, std::string const& details, Colour ink) {
+    constexpr float gap = 8, least_name = 60;
+    if (details.empty()) return names.right;
+    auto const text = area.layout(details, gui::body(11.5f));
+    float const left = names.right - text.width();
+    if (left - gap - names.left < least_name) return names.right;
+    paint_line(area.painter(), left, names.centre().y, text, ink);
+    return left - gap;
+}
+
 } // namespace
 
-void show_entry_row(gui::Ui const& area, gui::Response const& response, Row const& row, bool selected) {
+void paint_selected(gui::Ui const& area) {
+    auto const& palette = theme::palette_for(area.context());
+    area.painter().fill(area.rect(), 6, mix(palette.bg, palette.brand_strong, 0.35f));
+}
+
+void show_entry_row(gui::Ui const& area, gui::Response const& response, Row const& row,
+                    Pictures::Shown const* shown, bool selected) {
     auto const& palette = theme::palette_for(area.context());
     Rect const place = area.rect();
     float const middle = place.centre().y;
     if (selected)
-        area.painter().fill(place, 6, mix(palette.bg, palette.brand_strong, 0.35f));
+        paint_selected(area);
     else if (response.hovered)
         area.painter().fill(place, 6, palette.line);
-    if (response.focused) widgets::paint_focus_ring(area, place.shrunk(2), 4);
+    if (response.focused) area.painter().stroke(place.shrunk(1), 6, 2, palette.focus_ring);
 
     bool const is_video = row.is(MediaKind::Video);
-    float const name_left = place.left + 8;
-    float const name_right = std::max(name_left, place.right - size_width - date_width - 8);
+    if (is_video)
+        paint_picture(area.painter(), palette, Rect::at({place.left + 8, middle - 18}, {64, 36}),
+                      shown ? shown->picture : gui::Texture());
+    Rect names{place.left + (is_video ? 80 : 8), place.top, place.right - size_width - date_width - 8,
+               place.bottom};
+    names.right = std::max(names.left, names.right);
+    if (shown) names.right = paint_details(area, names, shown->details, palette.ink_3);
     auto const name = row.is_folder() ? area.layout(row.entry.name + "/", gui::strong(13))
                                       : area.layout(row.entry.name, gui::body(13));
-    paint_line(area.clipped({name_left, place.top, name_right, place.bottom}).painter(), name_left, middle,
-               name, row.is_folder() || is_video ? palette.ink_1 : palette.ink_2);
+    paint_line(area.clipped(names).painter(), names.left, middle, name,
+               row.is_folder() || is_video ? palette.ink_1 : palette.ink_2);
 
     auto const size = area.layout(row.size, column_text);
     paint_line(area.painter(), place.right - date_width - 8 - size.width(), middle, size, palette.ink_3);

@@ -51,7 +51,8 @@ ButtonColours colours_of(ButtonKind kind, ThemePalette const& palette, float hov
 }
 
 template <class Text>
-Response show_text_field(Ui& ui, Text& text, std::string_view hint, OwnSalt const& salt, bool masked) {
+Response show_text_field(Ui& ui, Text& text, std::string_view hint, OwnSalt const& salt, bool masked,
+                         std::size_t select_first = 0) {
     constexpr float radius = 10;
     auto const& palette = theme::palette_for(ui.context());
     Rect const field = ui.place({std::max(ui.rest().width(), 0.f), control_height});
@@ -60,7 +61,8 @@ Response show_text_field(Ui& ui, Text& text, std::string_view hint, OwnSalt cons
                                    .style = field_text,
                                    .margins = gui::Insets::sides(10, 6),
                                    .masked = masked,
-                                   .ink = palette.ink_1};
+                                   .ink = palette.ink_1,
+                                   .select_first = select_first};
     Response const response = edit(ui, field, salt.value_or(hint), text, options);
     if (text.empty()) {
         Rect const inside = field.without(options.margins);
@@ -164,8 +166,9 @@ void paint_switch(Ui const& ui, Response const& response, bool on) {
     show_hand(ui, response);
 }
 
-Response text_field(Ui& ui, std::string& text, std::string_view hint, OwnSalt salt) {
-    return show_text_field(ui, text, hint, salt, false);
+Response text_field(Ui& ui, std::string& text, std::string_view hint, OwnSalt salt,
+                    std::size_t select_first) {
+    return show_text_field(ui, text, hint, salt, false, select_first);
 }
 
 Response text_field(Ui& ui, aiselkwin_core::SecretText& text, std::string_view hint, OwnSalt salt) {

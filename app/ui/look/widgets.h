@@ -51,8 +51,10 @@ void paint_centred(gui::Ui const&, gui::Rect, gui::TextLayout const&, gui::Colou
 gui::Response toggle_switch(gui::Ui&, std::string_view label, bool on, OwnSalt = {});
 void paint_switch(gui::Ui const&, gui::Response const&, bool on);
 
-// As wide as the area. `hint` shows while the text is empty and names the field.
-gui::Response text_field(gui::Ui&, std::string& text, std::string_view hint, OwnSalt = {});
+// As wide as the area. `hint` shows while the text is empty and names the field. `select_first` is as in
+// gui::EditOptions.
+gui::Response text_field(gui::Ui&, std::string& text, std::string_view hint, OwnSalt = {},
+                         std::size_t select_first = 0);
 gui::Response text_field(gui::Ui&, aiselkwin_core::SecretText& text, std::string_view hint,
                          OwnSalt = {}); // masked
 

@@ -6,7 +6,9 @@
 #include "app/ui/look/widgets.h"
 #include "core/i18n.h"
 
-#include <array>
+#include <algorithm>
+#include <string_view>
+#include <utility>
 
 namespace AiSelkwin::ui::files {
 
@@ -62,6 +64,7 @@ void FilesView::show_header(Ui const& ui, Rect header) {
             continue;
         sort_ = {.key = column.key, .ascending = !sorts || !sort_.ascending};
         sort_rows(rows_, sort_);
+        place_ = row_of(selection_.primary());
     }
     ui.painter().fill({header.left, header.bottom, header.right, header.bottom + 1}, 0,
                       theme::palette_for(ui.context()).line);
@@ -72,30 +75,100 @@ void FilesView::show_list(Ui const& ui, Rect area) {
     show_header(ui, header);
     Rect const body{area.left, header.bottom + 3, area.right, area.bottom};
     if (body.empty()) return;
+    auto& context = ui.context();
+    auto const list = show_rows(ui, body);
+    pictures_.want(rows_, list.first, list.end);
+    // Who opens folders with the keyboard goes on with it in the next one.
+    auto const left = std::exchange(list_, list.response.id);
+    if (left != list_ && left && context.focused() == left) context.focus(list_);
+    take_drops(ui, body);
+
+    for (auto const& rows : list.selected)
+        select(rows);
+    if (list.opened) open(rows_[*list.opened]);
+    if (auto const choice = std::exchange(chosen_, std::nullopt)) {
+        if (!selection_.contains(choice->path)) selection_.clear();
+        selection_.add(choice->path);
+        start(choice->action, context);
+    }
+    if (renaming_ && renaming_->end != Renaming::End::None) {
+        auto const done = *std::exchange(renaming_, std::nullopt);
+        context.focus(list_);
+        if (done.end == Renaming::End::Given) rename(done.path, done.name);
+    }
+}
+
+gui::ListOutcome FilesView::show_rows(Ui const& ui, Rect area) {
     gui::ListOptions const options{.name = std::string(tr("Nav.FileBrowser")),
                                    .rows = rows_.size(),
                                    .pitch = row_height,
-                                   .several = true};
-    auto const outcome = gui::list(
-        ui, body, folder_->native(), options,
+                                   .several = true,
+                                   .place = std::exchange(place_, std::nullopt)};
+    return gui::list(
+        ui, area, folder_->native(), options,
         [this](std::size_t i) {
             auto const& entry = rows_[i].entry;
             return gui::ListRow{entry.path.native(), entry.name, selection_.contains(entry.path)};
         },
-        [this](Ui& row, gui::Response const& response, std::size_t i) {
-            show_entry_row(row, response, rows_[i], selection_.contains(rows_[i].entry.path));
-        });
-    for (auto const& rows : outcome.selected)
-        select(rows);
-    if (outcome.opened) open(rows_[*outcome.opened]);
+        [this](Ui& row, gui::Response const& response, std::size_t i) { show_row(row, response, rows_[i]); });
+}
+
+void FilesView::show_row(Ui& area, gui::Response const& response, Row const& row) {
+    if (renaming_ && renaming_->path == row.entry.path) return show_rename(area);
+    show_entry_row(area, response, row, pictures_.find(row), selection_.contains(row.entry.path));
+    show_menu(area, response, row);
+}
+
+// Its keys count only while it has the keyboard: Enter in the chat sends a message and no half-typed name.
+void FilesView::show_rename(Ui& area) {
+    using enum Renaming::End;
+    Rect const row = area.rect();
+    paint_selected(area);
+    float const width = std::max(120.f, row.width() - size_width - date_width - 12);
+    Ui field = area.child(Rect::at({row.left + 8, row.centre().y - 17}, {width, 34}), "rename");
+    if (area.context().focused() == field.id("name")) {
+        if (field.take(gui::Key::Escape) > 0)
+            renaming_->end = Dropped;
+        else if (field.take(gui::Key::Enter) > 0)
+            renaming_->end = Given;
+    }
+    auto const response =
+        widgets::text_field(field, renaming_->name, tr("FileBrowser.Rename"), "name", renaming_->stem);
+    if (std::exchange(renaming_->is_new, false)) area.context().focus(response.id);
+}
+
+void FilesView::show_menu(Ui const& area, gui::Response const& response, Row const& row) {
+    static constexpr std::pair<Action, std::string_view> items[] = {{Action::Copy, "FileBrowser.Copy"},
+                                                                    {Action::Cut, "FileBrowser.Cut"},
+                                                                    {Action::Paste, "FileBrowser.Paste"},
+                                                                    {Action::Rename, "FileBrowser.Rename"},
+                                                                    {Action::Delete, "FileBrowser.Delete"}};
+    area.context_menu(response, 140, [&](Ui& menu) {
+        for (auto const& [action, text] : items)
+            if (widgets::relief_button(menu, tr(text), widgets::ButtonKind::Secondary, 140).clicked)
+                chosen_ = {.path = row.entry.path, .action = action};
+        return chosen_.has_value();
+    });
+}
+
+void FilesView::take_drops(Ui const& ui, Rect area) {
+    auto const& context = ui.context();
+    if (!context.hovering_files().empty() && context.pointer() && area.contains(*context.pointer()))
+        ui.painter().stroke(area, 7, 2, theme::palette_for(context).focus_ring);
+    ui.take<gui::FilesDropped>([&](gui::FilesDropped const& dropped) {
+        if (!area.contains(dropped.at) || dropped.files.empty()) return false;
+        drop(dropped.files);
+        return true;
+    });
 }
 
 void FilesView::select(gui::RowsSelected const& rows) {
-    if (rows.how == gui::RowsSelected::Alone) selection_.clear();
-    for (std::size_t i = rows.first; i <= rows.last; ++i) {
-        auto const& path = rows_[i].entry.path;
+    std::vector<Path> chosen;
+    for (std::size_t i = rows.first; i <= rows.last; ++i)
+        chosen.push_back(rows_[i].entry.path);
+    if (rows.how == gui::RowsSelected::Alone) return selection_.replace_by(std::move(chosen));
+    for (auto const& path : chosen)
         rows.how == gui::RowsSelected::Turned ? selection_.turn(path) : selection_.add(path);
-    }
 }
 
 void FilesView::open(Row const& row) {

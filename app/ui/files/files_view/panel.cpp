@@ -140,6 +140,8 @@ void FilesView::show_folder_line(Ui const& ui, Rect line) const {
 
 bool FilesView::show(Ui& ui) {
     Rect const panel = ui.rect();
+    pictures_.take_in(ui.context());
+    take_keys(ui);
     bool const fold = show_title(ui);
     show_buttons(ui);
     Rect const line = Rect::at({panel.left, panel.top + title_height + gap}, {panel.width(), line_height});
@@ -150,6 +152,7 @@ bool FilesView::show(Ui& ui) {
         notice.label(tr("FileBrowser.Unreadable"), gui::body(13), theme::palette_for(ui.context()).ink_2);
     } else if (folder_) {
         show_list(ui, body);
+        ask_about_trash(ui);
     }
     return fold;
 }
