@@ -53,8 +53,8 @@ void paint_switch(gui::Ui const&, gui::Response const&, bool on);
 
 // As wide as the area. `hint` shows while the text is empty and names the field.
 gui::Response text_field(gui::Ui&, std::string& text, std::string_view hint, OwnSalt = {});
-gui::Response text_field(gui::Ui&, aiselkwin_core::SecretText& text, std::string_view hint,
-                         OwnSalt = {}); // masked
+gui::Response text_field(gui::Ui&, aiselkwin_core::SecretText& text, std::string_view hint, OwnSalt = {},
+                         bool masked = true);
 
 void themed_label(gui::Ui&, std::string_view text, float width); // names a row
 void section_title(gui::Ui&, std::string_view text);
