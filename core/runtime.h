@@ -108,6 +108,10 @@ public:
     void cancel(std::string_view name) {
         if (auto const found = tasks_.find(name); found != tasks_.end()) found->second->cancel();
     }
+    // As a new start does: none of its callbacks comes any more.
+    void drop(std::string_view name) {
+        if (auto const found = tasks_.find(name); found != tasks_.end()) tasks_.erase(found);
+    }
     [[nodiscard]] bool running(std::string_view name) const { return tasks_.contains(name); }
 
     // Once a frame. The callbacks may start and cancel tasks of this very owner.

@@ -26,6 +26,7 @@ using core::media::extensions::kind_of_extension;
 constexpr core::log::Logger logger{"AiSelkwin::app"};
 constexpr auto between_stored_positions = std::chrono::seconds(20);
 constexpr auto longest_saving = std::chrono::seconds(2); // at the exit
+constexpr auto longest_installation = std::chrono::milliseconds(1500);
 
 bool is_ordinary_run(command_line::RunWindow const& wanted) {
     return !wanted.script && !wanted.exit_after_first_frame &&
@@ -52,10 +53,10 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       tell_unusable_settings_(bundle.unusable_at_start), theme_(wanted.theme), desktop_(wake_),
       dialogs_(std::move(services.ask_for_file), wake_),
       markers_(std::make_shared<core::player::markers::MarkersStore>(std::move(services.markers_folder))),
-      player_(wake_, wishes_, markers_), files_(wake_, wishes_), chat_(wake_, std::move(services.chat)),
-      provider_address_(std::move(services.provider_address)),
+      player_(wake_, wishes_, markers_), files_(wake_, wishes_), keys_(services.chat.turns.keys, wake_),
+      chat_(wake_, std::move(services.chat)), provider_address_(std::move(services.provider_address)),
       tell_desktop_(std::move(services.tell_desktop)), long_work_(services.long_work),
-      settings_page_(settings_, wishes_),
+      settings_page_(settings_, wishes_, keys_, wake_, provider_address_),
       window_({settings().window_size, settings().window_position, settings().window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
       video_from_command_line_(wanted.video), instance_requests_(std::move(requests)),
@@ -76,6 +77,8 @@ void App::frame(gui::Ui& window) {
     show_settings_notices();
     dialogs_.take_in();
     move_files();
+    keys_.take_in();
+    settings_page_.take_in();
     open_from_command_line();
     take_instance_requests();
     restore_last_video();
@@ -105,19 +108,6 @@ void App::run_script() {
                                chat_.use(std::move(choice));
                            },
                        .open_settings = [this](core::chat::SettingsTab tab) { open_settings(tab); }});
-}
-
-void App::open_settings(core::chat::SettingsTab tab) {
-    settings_page_.open(tab);
-    context_.repaint();
-}
-
-void App::show_settings_notices() {
-    if (settings_page_.is_open() || !toast_.free(context_.now())) return;
-    if (std::exchange(tell_unusable_settings_, false))
-        notify(std::string(tr("Settings.UnusableAtStart")));
-    else if (settings_.take_notice())
-        notify(std::string(tr("Settings.SavedSessionOnly")));
 }
 
 void App::notify(std::string text) {
@@ -267,6 +257,7 @@ void App::remember_last_video(bool at_exit) {
 }
 
 void App::on_exit() {
+    auto const now = std::chrono::steady_clock::now();
     if (window_.tracked()) {
         auto const& place = window_.place();
         settings_.change([&](auto& settings) {
@@ -282,6 +273,8 @@ void App::on_exit() {
     auto const deadline = steady_clock::now() + longest_saving;
     files_.finish_by(deadline);
     markers_->stop_writer(deadline);
+    settings_page_.finish_by(now + longest_installation);
+    keys_.finish_by(now + longest_saving);
 }
 
 } // namespace AiSelkwin::shell

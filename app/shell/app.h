@@ -115,6 +115,7 @@ private:
     std::shared_ptr<core::player::markers::MarkersStore> markers_;
     ui::PlayerView player_;
     ui::files::FilesView files_;
+    ui::settings::ApiKeys keys_;
     session::ChatView chat_;
     std::optional<std::string> provider_address_;
     std::function<void(std::string const&, std::string const&)> tell_desktop_;

@@ -57,7 +57,7 @@ run full
 # The program ends with its window, also when a file dialog is still open.
 cat >dialog.sh <<'SHELL'
 "$1" &
-xdotool search --sync --onlyvisible --name '^AI Selkwin$' windowfocus --sync key Tab Tab Return &&
+xdotool search --sync --onlyvisible --name '^AI Selkwin$' windowfocus --sync key Tab Tab Tab Return &&
     xdotool search --sync --onlyvisible --name '^Choose the video to open$' && "$1" --quit && wait $!
 SHELL
 echo "quitting with a dialog open"

@@ -171,8 +171,9 @@ Response text_field(Ui& ui, std::string& text, std::string_view hint, OwnSalt sa
     return show_text_field(ui, text, hint, salt, false, select_first);
 }
 
-Response text_field(Ui& ui, aiselkwin_core::SecretText& text, std::string_view hint, OwnSalt salt) {
-    return show_text_field(ui, text, hint, salt, true);
+Response text_field(Ui& ui, aiselkwin_core::SecretText& text, std::string_view hint, OwnSalt salt,
+                    bool masked) {
+    return show_text_field(ui, text, hint, salt, masked);
 }
 
 void themed_label(Ui& ui, std::string_view text, float width) {

@@ -55,8 +55,8 @@ void paint_switch(gui::Ui const&, gui::Response const&, bool on);
 // gui::EditOptions.
 gui::Response text_field(gui::Ui&, std::string& text, std::string_view hint, OwnSalt = {},
                          std::size_t select_first = 0);
-gui::Response text_field(gui::Ui&, aiselkwin_core::SecretText& text, std::string_view hint,
-                         OwnSalt = {}); // masked
+gui::Response text_field(gui::Ui&, aiselkwin_core::SecretText& text, std::string_view hint, OwnSalt = {},
+                         bool masked = true);
 
 void themed_label(gui::Ui&, std::string_view text, float width); // names a row
 void section_title(gui::Ui&, std::string_view text);

@@ -6,6 +6,7 @@
 #include "core/i18n.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 #include <vector>
 
@@ -13,51 +14,106 @@ namespace AiSelkwin::ui::settings {
 
 namespace {
 
-using aiselkwin_core::i18n::tr;
+using core::i18n::tr;
 using gui::Rect;
+using widgets::ButtonKind;
 
 constexpr float margin = 20; // around the page, and room for the shadows of its cards
 constexpr float widest = 760;
 constexpr float title_height = 40;
 constexpr float gap = 12;
 
-struct TabTitle {
-    SettingsPage::Tab tab;
-    std::string_view text; // the key of an interface text
-};
-constexpr TabTitle tab_titles[] = {{SettingsPage::Tab::General, "Settings.TabGeneral"},
-                                   {SettingsPage::Tab::About, "Settings.TabAbout"}};
+// In the order of their numbers.
+constexpr std::string_view tab_titles[] = {"Settings.TabGeneral", "Settings.TabProvider",
+                                           "Settings.TabTranscription", "Settings.TabAbout"};
+
+void show_title(gui::Ui& page) {
+    Rect const row = page.place({page.rest().width(), title_height});
+    auto const text = page.layout(tr("Settings.Title"), gui::display(22));
+    page.painter().text({row.left, row.centre().y - text.height() / 2}, text,
+                        theme::palette_for(page.context()).ink_1);
+}
 
 std::optional<SettingsPage::Tab> show_tab_bar(gui::Ui& page, SettingsPage::Tab selected) {
     std::vector<std::string> items;
-    for (auto const& title : tab_titles)
-        items.emplace_back(tr(title.text));
-    auto const index = std::ranges::find(tab_titles, selected, &TabTitle::tab) - std::begin(tab_titles);
-    auto const chosen = widgets::segments(page, tr("Settings.Title"), static_cast<std::size_t>(index), items,
-                                          {.kind = widgets::SegmentKind::Tabs});
-    return chosen ? std::optional(tab_titles[*chosen].tab) : std::nullopt;
+    std::ranges::transform(tab_titles, std::back_inserter(items),
+                           [](auto key) { return std::string(tr(key)); });
+    auto const chosen = widgets::segments(page, tr("Settings.Title"), static_cast<std::size_t>(selected),
+                                          items, {.kind = widgets::SegmentKind::Tabs});
+    return chosen ? std::optional(static_cast<SettingsPage::Tab>(*chosen)) : std::nullopt;
 }
 
 } // namespace
 
 void SettingsPage::open(Tab tab) {
-    if (!open_) general_.open();
+    if (!open_) {
+        general_.open();
+        fill();
+    }
     open_ = true;
     tab_ = tab;
 }
 
+void SettingsPage::fill() {
+    provider_.open(store_->now());
+    transcription_.open(store_->now());
+    status_ = {};
+}
+
+void SettingsPage::take_in() {
+    provider_.take_in();
+    transcription_.take_in();
+    follow_saving();
+}
+
+void SettingsPage::save() {
+    if (!provider_.address_is_usable()) {
+        status_ = "Settings.InvalidUrl";
+        return;
+    }
+    writing_ = store_->change_and_tell([&](auto& settings) {
+        provider_.write_to(settings);
+        transcription_.write_to(settings);
+    });
+    only_in_memory_ = !writing_;
+    for (auto& change : provider_.take_typed_keys())
+        keys_->store(std::move(change));
+    status_ = "Settings.Saving";
+}
+
+// Saved is what the disk and the keyring have taken. The keyring may wait for its owner first.
+void SettingsPage::follow_saving() {
+    if (writing_) {
+        auto const written = writing_->try_receive();
+        if (written || written.error() == core::Nothing::Closed) {
+            writing_.reset();
+            only_in_memory_ = !written.value_or(false);
+            if (only_in_memory_) store_->tell_failure();
+        }
+    }
+    if (!open_) return;
+    for (auto& failed : keys_->take_failures()) {
+        provider_.give_back(std::move(failed.change));
+        status_ = "Settings.KeyNotSaved";
+    }
+    if (status_ == "Settings.Saving" && !writing_ && !keys_->storing())
+        status_ = only_in_memory_ ? "Settings.SavedSessionOnly" : "Settings.Saved";
+}
+
+std::string_view SettingsPage::status() const {
+    if (status_ == "Settings.InvalidUrl" && provider_.address_is_usable()) return {};
+    if (status_.empty() && tab_ == Tab::Provider && provider_.key_unavailable())
+        return "Settings.KeyUnavailable";
+    return status_;
+}
+
 void SettingsPage::show(gui::Ui const& window) {
-    auto const& palette = theme::palette_for(window.context());
     Rect const all = window.rect();
     theme::paint_ground(window.painter(), all, window.context().dark());
     float const width = std::clamp(all.width() - 2 * margin, 0.f, widest);
     float const left = all.centre().x - width / 2;
     gui::Ui page = window.child({left, all.top + margin, left + width, all.bottom - margin}, "settings");
-
-    Rect const title = page.place({width, title_height});
-    auto const text = page.layout(tr("Settings.Title"), gui::display(22));
-    page.painter().text({title.left, title.centre().y - text.height() / 2}, text, palette.ink_1);
-
+    show_title(page);
     if (auto const chosen = show_tab_bar(page, tab_)) open(*chosen);
 
     // The buttons follow the cards, and stay in the window when those are too high for it.
@@ -71,17 +127,8 @@ void SettingsPage::show(gui::Ui const& window) {
             inside.place({width, cards.used().height + gap + gap / 2});
         });
     float const top = std::min(body.top + scrolled.content, body.bottom);
-    gui::Ui buttons = page.child({room.left, top, room.right, top + row_height}, "buttons", gui::Flow::Left);
-    buttons.set_gap(gap);
-    bool const closed =
-        widgets::relief_button(buttons, tr("Settings.Close"), widgets::ButtonKind::Secondary, 90).clicked;
-
-    bool const asked = general_.asking();
-    (void)general_.ask(window);
-    if (closed || (!asked && window.take(gui::Key::Escape) > 0)) {
-        close();
-        window.context().repaint();
-    }
+    show_buttons(page.child({room.left, top, room.right, top + row_height}, "buttons", gui::Flow::Left));
+    show_questions(window);
 }
 
 void SettingsPage::show_tab(gui::Ui& area) {
@@ -89,11 +136,32 @@ void SettingsPage::show_tab(gui::Ui& area) {
     case Tab::General:
         return general_.show(area);
     case Tab::Provider:
+        return provider_.show(area);
     case Tab::Transcription:
-        return;
+        return transcription_.show(area);
     case Tab::About:
         return show_about(area);
     }
+}
+
+void SettingsPage::show_buttons(gui::Ui row) {
+    row.set_gap(gap);
+    if (widgets::relief_button(row, tr("Settings.Close"), ButtonKind::Secondary, 90).clicked) close();
+    if (widgets::relief_button(row, tr("Settings.Save"), ButtonKind::Primary, 90).clicked) save();
+    if (status().empty()) return;
+    auto const text = row.layout(tr(status()), gui::body(13.5f), {.width = row.rest().width(), .rows = 2});
+    Rect const rest = row.rest();
+    Rect const place = Rect::at({rest.left, rest.centre().y - text.height() / 2}, text.size());
+    row.painter().text(place.corner(), text, theme::palette_for(row.context()).ink_1);
+    row.sense(place, "status", gui::Senses::Nothing, {gui::Role::Notice, text.text()});
+}
+
+void SettingsPage::show_questions(gui::Ui const& window) {
+    bool const asking = general_.asking() || provider_.asking();
+    if (general_.ask(window)) fill();
+    provider_.ask(window);
+    if (!asking && window.take(gui::Key::Escape) > 0) close();
+    if (!open_) window.context().repaint();
 }
 
 } // namespace AiSelkwin::ui::settings

@@ -1,30 +1,55 @@
 #pragma once
 
 // The settings, a page that fills the window. The tabs edit drafts, which the program gets with Save; what one sees at
-// once, such as the theme, holds at once. Closing forgets the drafts.
+// once, such as the theme, holds at once. Closing forgets the drafts, and lets what runs go on.
 
 #include "app/ui/settings/general_tab.h"
+#include "app/ui/settings/provider_tab.h"
+#include "app/ui/settings/transcription_tab.h"
 #include "core/chat/ui_command.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
 
 namespace AiSelkwin::ui::settings {
 
 class SettingsPage {
 public:
-    using Tab = aiselkwin_core::chat::SettingsTab;
+    using Tab = core::chat::SettingsTab;
 
-    SettingsPage(SettingsStore& store, session::Wishes& wishes) : general_(store, wishes) {}
+    // `provider_address` stands in the place of the providers' own.
+    SettingsPage(SettingsStore& store, session::Wishes& wishes, ApiKeys& keys, core::Wake const& wake,
+                 std::optional<std::string> provider_address)
+        : store_(&store), keys_(&keys), general_(store, wishes),
+          provider_(keys, wake, std::move(provider_address)), transcription_(wake) {}
 
     void open(Tab tab); // one that is open only changes its tab
     void close() { open_ = false; }
     [[nodiscard]] bool is_open() const { return open_; }
+    void take_in(); // once a frame, also while it is closed
     void show(gui::Ui const& window);
+    void finish_by(std::chrono::steady_clock::time_point deadline) { provider_.finish_by(deadline); }
 
 private:
+    void fill();
+    void save();
+    void follow_saving();
+    [[nodiscard]] std::string_view status() const;
     void show_tab(gui::Ui& area);
+    void show_buttons(gui::Ui row);
+    void show_questions(gui::Ui const& window);
 
+    SettingsStore* store_;
+    ApiKeys* keys_;
     bool open_ = false;
     Tab tab_ = Tab::General;
+    std::string_view status_;                     // of the last Save, as the key of an interface text
+    std::optional<core::Receiver<bool>> writing_; // whether the settings are on disk
+    bool only_in_memory_ = false;
     GeneralTab general_;
+    ProviderTab provider_;
+    TranscriptionTab transcription_;
 };
 
 } // namespace AiSelkwin::ui::settings

@@ -1,0 +1,142 @@
+#include "app/ui/settings/model_picker.h"
+
+#include "app/ui/look/drop_down.h"
+#include "app/ui/look/widgets.h"
+#include "app/ui/settings/parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/i18n.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace AiSelkwin::ui::settings {
+
+namespace {
+
+using core::i18n::tr;
+using core::providers::ActiveProvider;
+namespace probe = core::providers::probe;
+
+constexpr float button_minimum = 90;
+constexpr char const* asking = "slk-models";
+
+} // namespace
+
+ModelList ask_for_models(ActiveProvider const& provider, core::CancelToken const& token) {
+    auto const client = core::net::client::shared_client();
+    if (!client) return std::unexpected(core::providers::error_from_client(client.error()));
+    return core::providers::models::list_models(*client, provider, token);
+}
+
+ModelPicker::Status ModelPicker::status_of(probe::ProbeOutcome const& outcome) {
+    return core::match(
+        outcome,
+        [](probe::Connected connected) {
+            return Status{"Settings.ProbeOk", connected.models, true};
+        },
+        [](probe::KeyRefused) { return Status{"Settings.InvalidApiKey"}; },
+        [](probe::NoApiKey) { return Status{"Settings.ProbeMissingKey"}; },
+        [](probe::Unreachable) { return Status{"Settings.ProbeUnreachable"}; },
+        [](probe::RateLimited) { return Status{"Settings.ProbeRateLimited"}; },
+        [](auto const&) { return Status{"Settings.ProbeFailed"}; });
+}
+
+void ModelPicker::take_in() {
+    tasks_.take_in();
+}
+
+void ModelPicker::reset() {
+    tasks_.drop(asking);
+    models_.clear();
+    status_.reset();
+}
+
+void ModelPicker::fetch(ActiveProvider provider) {
+    status_ = Status{"Settings.FetchingModels"};
+    tasks_.start(
+        asking,
+        [provider = std::move(provider)](core::CancelToken const& token) {
+            return ask_for_models(provider, token);
+        },
+        [this](std::optional<ModelList> listing) {
+            if (!listing || !*listing) {
+                status_ = listing ? status_of(probe::outcome_from_listing(*listing))
+                                  : Status{"Settings.ProbeFailed"};
+                return;
+            }
+            models_.clear();
+            std::ranges::transform(**listing, std::back_inserter(models_),
+                                   &core::providers::models::ModelInfo::name);
+            status_ = Status{"Settings.FoundModels", models_.size(), true};
+        });
+}
+
+void ModelPicker::test(ActiveProvider provider) {
+    status_ = Status{"Settings.TestingConnection"};
+    tasks_.start(
+        asking,
+        [provider = std::move(provider)](core::CancelToken const& token) {
+            return probe::outcome_from_listing(ask_for_models(provider, token));
+        },
+        [this](std::optional<probe::ProbeOutcome> outcome) {
+            status_ = status_of(outcome.value_or(probe::WasCancelled{}));
+        });
+}
+
+// A model that the provider did not list stands before those that it did.
+void ModelPicker::show_choice(gui::Ui& row, std::string& model, float width) {
+    auto items = models_;
+    auto const listed = std::ranges::find(items, model);
+    auto selected = static_cast<std::size_t>(listed - items.begin());
+    bool const own = listed == items.end();
+    if (own) {
+        items.insert(items.begin(),
+                     core::text::trim(model).empty() ? std::string(tr("Settings.NotSet")) : model);
+        selected = 0;
+    }
+    auto const picked = widgets::dropdown_list(row, tr("Settings.ModelLabel"), selected, items, width);
+    if (picked && !(own && *picked == 0)) model = items[*picked];
+}
+
+void ModelPicker::show(gui::Ui& card, std::string& model,
+                       gui::FunctionRef<std::optional<ActiveProvider>()> provider) {
+    auto const& palette = theme::palette_for(card.context());
+    gui::Ui choice = row(card, "model");
+    widgets::themed_label(choice, tr("Settings.ModelLabel"), label_width);
+    float const buttons =
+        widgets::button_width(card.context(), tr("Settings.Fetch"), button_minimum) +
+        widgets::button_width(card.context(), tr("Settings.TestConnection"), button_minimum);
+    show_choice(choice, model, std::max(choice.rest().width() - buttons - 16, 80.f));
+    gui::Ui buttons_row =
+        choice.child(choice.rest(), "asking", gui::Flow::Right).disabled(tasks_.running(asking));
+    bool const fetching = widgets::relief_button(buttons_row, tr("Settings.Fetch"),
+                                                 widgets::ButtonKind::Secondary, button_minimum)
+                              .clicked;
+    bool const testing = widgets::relief_button(buttons_row, tr("Settings.TestConnection"),
+                                                widgets::ButtonKind::Secondary, button_minimum)
+                             .clicked;
+    if (fetching || testing) {
+        auto whom = provider();
+        if (!whom)
+            status_ = Status{"Settings.InvalidUrl"};
+        else if (fetching)
+            fetch(*std::move(whom));
+        else
+            test(*std::move(whom));
+    }
+
+    gui::Ui custom = row(card, "custom model");
+    widgets::themed_label(custom, tr("Settings.CustomModel"), label_width);
+    gui::Ui field = custom.child(custom.rest(), "field");
+    widgets::text_field(field, model, tr("Settings.CustomModelHint"));
+
+    gui::Rect line = card.place({card.rest().width(), 18});
+    line.left += label_width + 8;
+    if (!status_) return;
+    gui::Ui said = card.child(line, "status");
+    widgets::add_small_widget(said, core::i18n::tr_args(status_->text, {std::to_string(status_->count)}),
+                              status_->good ? palette.ink_1 : palette.ink_3);
+}
+
+} // namespace AiSelkwin::ui::settings

@@ -1,0 +1,173 @@
+#include "app/ui/settings/provider_tab.h"
+
+#include "app/ui/look/drop_down.h"
+#include "app/ui/look/widgets.h"
+#include "app/ui/settings/parts.h"
+#include "core/base/text.h"
+#include "core/i18n.h"
+#include "core/providers/base_address.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace AiSelkwin::ui::settings {
+
+namespace {
+
+namespace catalog = core::providers::catalog;
+using core::i18n::tr;
+using core::providers::AddressKind;
+
+} // namespace
+
+std::string model_of(core::providers::ProviderEntry const& provider,
+                     std::map<std::string, std::string> const& models) {
+    auto const chosen = models.find(std::string(provider.id));
+    if (chosen != models.end() && !core::text::trim(chosen->second).empty()) return chosen->second;
+    return std::string(provider.default_model.value_or(""));
+}
+
+void ProviderTab::open(core::settings::Settings const& settings) {
+    draft_ = {.models = settings.provider_models, .server_address = settings.ollama_base_url};
+    if (auto const* const active = catalog::entry_by_id(settings.active_provider)) draft_.provider = active;
+    draft_.model = model_of(*draft_.provider, draft_.models);
+    picker_.reset();
+    server_.open();
+}
+
+void ProviderTab::take_in() {
+    picker_.take_in();
+    server_.take_in();
+}
+
+void ProviderTab::keep_model() {
+    std::string const id(draft_.provider->id);
+    auto const model = core::text::trim(draft_.model);
+    if (model.empty())
+        draft_.models.erase(id);
+    else
+        draft_.models[id] = model;
+}
+
+void ProviderTab::select(Provider const& provider) {
+    if (&provider == draft_.provider) return;
+    keep_model();
+    if (draft_.key_typed) draft_.typed_keys[std::string(draft_.provider->id)] = std::move(draft_.key);
+    draft_.key.clear();
+    draft_.key_asked = draft_.key_typed = draft_.key_shown = draft_.key_unavailable = false;
+    draft_.provider = &provider;
+    draft_.model = model_of(provider, draft_.models);
+    picker_.reset();
+    if (auto typed = draft_.typed_keys.extract(std::string(provider.id))) {
+        draft_.key = std::move(typed.mapped());
+        draft_.key_typed = true;
+    }
+}
+
+// Only once the key is to be seen: a locked keyring then asks for its password, which nobody wants to type for having
+// opened the page.
+void ProviderTab::read_key() {
+    if (std::exchange(draft_.key_asked, true) || draft_.key_typed || !takes_key(*draft_.provider)) return;
+    keys_->read(std::string(draft_.provider->id), [this, asked = draft_.provider](ApiKeys::Stored stored) {
+        if (asked != draft_.provider || draft_.key_typed) return;
+        draft_.key_unavailable = !stored;
+        if (stored) draft_.key = std::move(*stored).value_or(core::SecretText());
+    });
+}
+
+bool ProviderTab::address_is_usable() const {
+    return core::providers::parse_base_url(draft_.server_address).has_value();
+}
+
+void ProviderTab::write_to(core::settings::Settings& settings) {
+    keep_model();
+    if (auto address = core::providers::parse_base_url(draft_.server_address))
+        draft_.server_address = *std::move(address);
+    settings.active_provider = draft_.provider->id;
+    settings.provider_models = draft_.models;
+    settings.ollama_base_url = draft_.server_address;
+}
+
+std::vector<KeyChange> ProviderTab::take_typed_keys() {
+    if (std::exchange(draft_.key_typed, false))
+        draft_.typed_keys[std::string(draft_.provider->id)] = draft_.key;
+    std::vector<KeyChange> changes;
+    for (auto const& [provider, key] : std::exchange(draft_.typed_keys, {}))
+        changes.push_back(typed_key(provider, key));
+    return changes;
+}
+
+void ProviderTab::give_back(KeyChange change) {
+    auto key = std::move(change.key).value_or(core::SecretText());
+    if (change.provider != draft_.provider->id) {
+        draft_.typed_keys.try_emplace(std::move(change.provider), std::move(key));
+    } else if (!draft_.key_typed) {
+        draft_.key = std::move(key);
+        draft_.key_typed = true;
+    }
+}
+
+void ProviderTab::show(gui::Ui& area) {
+    card(area, "provider", [&](gui::Ui& inside) {
+        show_provider(row(inside, "provider"));
+        show_key_or_address(row(inside, "key"));
+        picker_.show(inside, draft_.model, [&] { return whom_to_ask(); });
+    });
+    read_key();
+    card(area, "local server", [&](gui::Ui& inside) { server_.show(inside, server_wanted()); });
+}
+
+// The other providers' models are not for it to fetch.
+LocalServer::Wanted ProviderTab::server_wanted() const {
+    bool const chosen = draft_.provider->address == AddressKind::LocalServer;
+    return {draft_.server_address, chosen ? draft_.model : ""};
+}
+
+void ProviderTab::show_provider(gui::Ui row) {
+    auto const all = catalog::entries();
+    std::vector<std::string> names;
+    for (auto const& entry : all)
+        names.emplace_back(entry.name);
+    widgets::themed_label(row, tr("Settings.ProviderLabel"), label_width);
+    auto const selected = static_cast<std::size_t>(draft_.provider - all.data());
+    auto const picked =
+        widgets::dropdown_list(row, tr("Settings.ProviderLabel"), selected, names, row.rest().width());
+    if (picked) select(all[*picked]);
+}
+
+void ProviderTab::show_key_or_address(gui::Ui row) {
+    bool const local = draft_.provider->address == AddressKind::LocalServer;
+    widgets::themed_label(row, tr(local ? "Settings.OllamaUrl" : "Settings.ApiKey"), label_width);
+    if (local) {
+        gui::Ui field = row.child(row.rest(), "address");
+        widgets::text_field(field, draft_.server_address, tr("Settings.OllamaUrl"));
+    } else if (takes_key(*draft_.provider)) {
+        show_key(row);
+    } else {
+        auto const text = row.layout(tr("Settings.NoKeyNeeded"), gui::body(14));
+        row.painter().text(row.place(text.size()).corner(), text, theme::palette_for(row.context()).ink_1);
+    }
+}
+
+void ProviderTab::show_key(gui::Ui& row) {
+    auto const label = tr(draft_.key_shown ? "Settings.HideKey" : "Settings.ShowKey");
+    float const button = widgets::button_width(row.context(), label, 90);
+    float const width = std::max(row.rest().width() - button - 8, 80.f);
+    gui::Ui field = row.child(row.place({width, row_height}), "key");
+    if (widgets::text_field(field, draft_.key, tr("Settings.ApiKey"), {}, !draft_.key_shown).changed) {
+        draft_.key_typed = true;
+        draft_.key_unavailable = false;
+    }
+    if (widgets::relief_button(row, label, widgets::ButtonKind::Secondary, 90, "show key").clicked)
+        draft_.key_shown = !draft_.key_shown;
+}
+
+std::optional<core::providers::ActiveProvider> ProviderTab::whom_to_ask() const {
+    auto const address = catalog::base_url_for(*draft_.provider, draft_.server_address, address_);
+    if (!address) return std::nullopt;
+    core::providers::ActiveProvider provider{.base_url = *address, .api_key = {}, .entry = draft_.provider};
+    if (takes_key(*draft_.provider)) provider.api_key = typed_key("", draft_.key).key;
+    return provider;
+}
+
+} // namespace AiSelkwin::ui::settings
