@@ -44,7 +44,9 @@ bool show_dialog(Ui const& window, gui::Salt salt, DialogOptions const& options,
     };
     float const room = window.context().area().width() - around_dialog;
     float const width = std::min(room, options.width) + 2 * options.margin;
-    return window.modal(salt, {.title = options.title, .width = width, .shade = palette.shade}, [&](Ui& box) {
+    gui::ModalOptions const modal{
+        .title = options.title, .width = width, .top = options.top, .shade = palette.shade};
+    return window.modal(salt, modal, [&](Ui& box) {
         box.framed("frame", gui::Insets::all(options.margin), ground, [&](Ui& inside) {
             inside.set_gap(gap);
             content(inside);

@@ -5,6 +5,7 @@
 
 #include "app/gui/ui.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,7 @@ struct DialogOptions {
     float width = 440;   // of the content; less in a narrow window
     float margin = 20;
     float corner = 18;
+    std::optional<float> top{}; // else it stands in the middle
 };
 // Shown for as long as it is called. True when the shade beside it was clicked.
 bool show_dialog(gui::Ui const& window, gui::Salt, DialogOptions const&,
