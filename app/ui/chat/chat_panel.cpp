@@ -53,10 +53,9 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes) {
         rest.top += height + around_search;
     }
     Rect const composer = take_bottom(rest, composer_height(panel.context(), chat, rest.width()));
-    if (float const wanted = job_rows_height(chat.cards()); wanted > 0) {
-        constexpr float most = 0.4f; // of the room: the conversation stays in view
-        show_job_rows(panel, take_bottom(rest, std::min(wanted, most * rest.height())), chat.cards());
-    }
+    constexpr float most = 0.4f; // of the room: the conversation stays in view
+    if (float const jobs = std::min(job_rows_height(chat.cards()), most * rest.height()); jobs > 0)
+        show_job_rows(panel, take_bottom(rest, jobs), chat.cards());
     if (!chat.composer.images.empty())
         attachments_.show(panel, take_bottom(rest, AttachmentStrip::height), chat.composer.images);
     auto const chips = place_chips(panel.context(), chat, rest);

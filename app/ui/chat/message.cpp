@@ -145,7 +145,8 @@ void Message::show(gui::Ui const& row) {
     Rect bubble = Rect::at(row.rect().corner(), {width_ + 2 * across, height_});
     if (kind_ == RowKind::User) bubble = bubble.moved({row.rect().width() - bubble.width(), 0});
     gui::Painter const& painter = row.painter();
-    row.sense(bubble, "text", gui::Senses::Nothing, {.role = gui::Role::Label, .name = text_});
+    auto const role = kind_ == RowKind::Error ? gui::Role::Notice : gui::Role::Label;
+    row.sense(bubble, "text", gui::Senses::Nothing, {.role = role, .name = text_});
     bool const visible = painter.shows(bubble);
     if (visible) {
         if (look.fill.alpha > 0) painter.fill(bubble, 12, look.fill);
@@ -180,7 +181,7 @@ void Message::show_block(gui::Ui const& row, Rect place, Item& item, std::size_t
         auto const label = row.layout(title, block_title, {.width = head.width() - 30, .rows = 1});
         painter.text({head.left + 22, head.centre().y - label.height() / 2}, label, palette.ink_2);
         if (item.open) item.text.paint(painter, {place.left + block_margin, head.bottom}, palette.ink_1);
-        if (response.focused) widgets::paint_focus_ring(row, head, 8);
+        if (response.focused) widgets::paint_focus_ring(row, place, 8);
     }
     if (!response.clicked) return;
     item.open = !item.open;

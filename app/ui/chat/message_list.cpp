@@ -67,24 +67,26 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
     float height = -gap;
     for (Entry const& entry : entries_)
         height += entry.height + gap;
+    continue_clicked_ = false;
     auto const hit = chat.search.take_scroll();
     auto const wanted = std::exchange(scroll_to_, std::nullopt);
-    continue_clicked_ = false;
+    auto const show_entries = [&](gui::Ui& list, gui::Visible) {
+        Point next = list.rect().corner();
+        for (Entry const& entry : entries_) {
+            Rect const row = Rect::at(next, {place.width(), entry.height});
+            show_entry(list, row, entry, chat, wishes);
+            auto const* const message = std::get_if<RowId>(&entry.what);
+            auto const* const card = std::get_if<CardId>(&entry.what);
+            if ((message && hit == *message) || (card && wanted == *card))
+                list.reveal(row, gui::Reveal::Centre);
+            next.y = row.bottom + gap;
+        }
+    };
     Rect const with_bar{place.left, place.top, place.right + room_for_bar, place.bottom};
-    panel.scroll("messages", with_bar,
-                 {.content = height, .stick_to_end = true, .name = std::string(tr("Chat.Title"))},
-                 [&](gui::Ui& list, gui::Visible) {
-                     Point next = list.rect().corner();
-                     for (Entry const& entry : entries_) {
-                         Rect const row = Rect::at(next, {place.width(), entry.height});
-                         show_entry(list, row, entry, chat, wishes);
-                         auto const* const message = std::get_if<RowId>(&entry.what);
-                         auto const* const card = std::get_if<CardId>(&entry.what);
-                         if ((message && hit == *message) || (card && wanted == *card))
-                             list.reveal(row, gui::Reveal::Centre);
-                         next.y = row.bottom + gap;
-                     }
-                 });
+    gui::ScrollOptions const options{
+        .content = height, .stick_to_end = true, .name = std::string(tr("Chat.Title"))};
+    auto const scrolled = panel.scroll("messages", with_bar, options, show_entries);
+    if (scrolled.focused) widgets::paint_focus_ring(panel, place, 8);
     if (continue_clicked_) chat.submit_input(tr("Chat.ContinueWord"));
 }
 
@@ -103,10 +105,16 @@ void MessageList::lay_out(gui::Context& context, ChatView const& chat, float wid
     }
     if (chat.thinking())
         entries_.push_back({Thinking{}, context.layout(tr("Chat.Thinking"), thinking_text).height()});
+    forget_old(chat);
+}
+
+void MessageList::forget_old(ChatView const& chat) {
     if (messages_.size() > chat.rows().size())
         std::erase_if(messages_, [&](auto const& known) {
             return std::ranges::find(chat.rows(), known.first, &session::ChatRow::id) == chat.rows().end();
         });
+    if (card_heights_.size() > chat.cards().all().size())
+        std::erase_if(card_heights_, [&](auto const& known) { return !chat.cards().find(known.first); });
 }
 
 void MessageList::add_cards(ChatView const& chat, RowId under) {
@@ -138,7 +146,9 @@ void MessageList::show_entry(gui::Ui const& list, Rect place, Entry const& entry
 void MessageList::show_card(gui::Ui const& list, Rect place, CardId id, ChatView& chat, Wishes& wishes) {
     auto const* const card = chat.cards().find(id);
     if (!card) return;
-    gui::Ui area = list.child(place, {"card", std::to_underlying(id)});
+    // A new card is measured before it shows.
+    gui::Ui const room = place.empty() ? list.clipped(place) : list;
+    gui::Ui area = room.child(place, {"card", std::to_underlying(id)});
     cards::show_card(area, *card, chat, wishes);
     if (std::exchange(card_heights_[id], area.used().height) != area.used().height) list.context().repaint();
 }

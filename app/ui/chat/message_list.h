@@ -27,6 +27,7 @@ private:
     };
 
     void lay_out(gui::Context& context, session::ChatView const& chat, float width);
+    void forget_old(session::ChatView const& chat);
     void add_cards(session::ChatView const& chat, session::RowId under);
     void show_entry(gui::Ui const& list, gui::Rect place, Entry const& entry, session::ChatView& chat,
                     session::Wishes& wishes);
