@@ -3,9 +3,11 @@
 #include "app/gui/edit.h"
 #include "app/ui/look/theme.h"
 #include "app/ui/look/widgets.h"
+#include "core/base/text.h"
 #include "core/i18n.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <string>
 #include <string_view>
 
@@ -98,10 +100,12 @@ void show_buttons(Ui const& panel, Rect composer, ChatView& chat, gui::Id field)
 
 float composer_height(gui::Context& context, ChatView const& chat, float width) {
     constexpr float two_rows = 68;
+    constexpr std::size_t enough = 2000; // bytes, for five rows
     auto const options = field_options();
-    int const rows = gui::rows_in_edit(context, width - room_for_buttons(chat), chat.composer.text, options);
-    return two_rows +
-           static_cast<float>(std::clamp(rows, 2, 5) - 2) * context.layout("Ag", options.style).height();
+    auto const beginning = aiselkwin_core::text::first_bytes(chat.composer.text, enough);
+    int const rows = gui::rows_in_edit(context, width - room_for_buttons(chat), beginning, options);
+    float const row_height = context.layout("Ag", options.style).height();
+    return two_rows + static_cast<float>(std::clamp(rows, 2, 5) - 2) * row_height;
 }
 
 gui::Id show_composer(Ui const& panel, Rect place, ChatView& chat) {
