@@ -48,25 +48,36 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
     EXPECT_EQ(cards.created_files_text(), "");
 }
 
-TEST_F(Card, AsksBeforeAFileOrTheRoomIsAtStake) {
+TEST_F(Card, ReplacesAFileOnlyWhenTheUserConfirms) {
     folder.file("short.mp4", "a dear film");
-    auto const replacing = cut("-t 1 -c copy", "short.mp4");
-    EXPECT_EQ(settled(replacing), "Confirm");
-    cards.run(replacing); // a second click on the same place confirms nothing
-    EXPECT_EQ(text_of(card(replacing)), "Confirm");
+    auto const id = cut("-t 1 -c copy", "short.mp4");
+    EXPECT_EQ(settled(id), "Confirm");
+    cards.run(id); // a second click on the same place confirms nothing
+    EXPECT_EQ(text_of(card(id)), "Confirm");
     EXPECT_EQ(aiselkwin_tests::read_file(folder.path() / "short.mp4"), "a dear film");
-    cards.confirm(replacing);
-    EXPECT_EQ(settled(replacing), R"(Done("short.mp4"))");
+    cards.confirm(id);
+    EXPECT_EQ(settled(id), R"(Done("short.mp4"))");
     EXPECT_GT(fs::file_size(folder.path() / "short.mp4"), 1000U);
+}
 
-    auto const huge = cut("-c:v libx264 -b:v 90000000G", "huge.mp4");
-    EXPECT_EQ(settled(huge), "Ready");
-    EXPECT_THAT(card(huge).as<card_kind::FfmpegCommand>()->checked->lack_of_room().value_or(""),
-                HasSubstr("Not enough space"));
-    cards.run(huge);
-    EXPECT_EQ(card(huge).in<card_phase::Ready>()->question, card_phase::Question::LittleRoom);
-    cards.cancel(huge);
-    EXPECT_EQ(text_of(card(huge)), "Dismissed");
+TEST_F(Card, AsksBeforeItFillsTheDisk) {
+    free_room = 100'000;
+    auto const id = cut("-c:v libx264 -b:v 1M", "big.mp4");
+    EXPECT_EQ(settled(id), "Ready");
+    EXPECT_THAT(card(id).as<card_kind::FfmpegCommand>()->checked->lack_of_room().value_or(""),
+                HasSubstr("Not enough space: about 244 KB are needed and 97 KB are free"));
+    cards.run(id);
+    EXPECT_EQ(card(id).in<card_phase::Ready>()->question, card_phase::Question::LittleRoom);
+    free_room = 300'000; // the user makes room, and has nothing to confirm any more
+    EXPECT_TRUE(until([&] { return text_of(card(id)) == "Ready"; }));
+    EXPECT_EQ(run(id), R"(Done("big.mp4"))");
+
+    free_room = 100'000;
+    auto const anyway = cut("-c:v libx264 -b:v 1M", "anyway.mp4");
+    settled(anyway);
+    cards.run(anyway);
+    cards.confirm(anyway);
+    EXPECT_EQ(settled(anyway), R"(Done("anyway.mp4"))");
 }
 
 TEST_F(Card, TriesTheHardwaresEncodersOnce) {
