@@ -136,6 +136,37 @@ TEST_F(Card, RunsOnlyForTheFilmThatIsOpenAtTheClick) {
     EXPECT_EQ(settled(second), R"(Done("two.mp4"))"); // it was clicked in time
 }
 
+TEST_F(Card, DoesWhatPeopleAskForMost) {
+    folder.file("film.srt", "1\n00:00:00,000 --> 00:00:01,000\nGood evening\n");
+    struct {
+        char const *arguments, *output, *picture;
+        double seconds;
+    } const cases[] = {
+        {"-ss 0.5 -t 1 -c:v libx264", "cut.mp4", "320x180", 1},
+        {"-vf crop=160:90:80:45 -c:a copy", "crop.mp4", "160x90", 2},
+        {"-vf subtitles=film.srt -c:a copy", "burnt in.mp4", "320x180", 2},
+        {"-af loudnorm=I=-16:TP=-1.5:LRA=11 -c:v copy", "loud.mp4", "320x180", 2},
+        {"-filter_complex [0:v]setpts=2*PTS[v];[0:a]atempo=0.5[a] -map [v] -map [a]", "slow.mp4", "320x180",
+         4},
+        {"-vn -c:a libmp3lame -q:a 2", "sound.mp3", "", 2},
+        {"-vf fps=10,scale=160:-1", "film.gif", "", 0},
+        {"-vf fps=2", "frame_%03d.png", "", 0},
+    };
+    for (auto const& c : cases) {
+        auto const id = cut(c.arguments, c.output);
+        EXPECT_EQ(run(id), "Done(\"" + std::string(c.output) + "\")") << c.arguments;
+        auto const* const done = card(id).in<card_phase::Done>();
+        if (!done) continue;
+        EXPECT_TRUE(until([&] { return done->is_there && !done->probe.under_way(); }));
+        EXPECT_EQ(done->is_there, true) << c.output;
+        auto const media = done->facts ? done->facts->media : core::ffmpeg::probe::MediaInfo();
+        EXPECT_EQ(media.resolution.value_or(""), c.picture) << c.output;
+        EXPECT_NEAR(media.duration.seconds(), c.seconds, 0.1) << c.output;
+    }
+    // What a measurement added is what ffmpeg got, and what the card shows.
+    EXPECT_THAT(cards.all()[3].shown_command(), HasSubstr("measured_I"));
+}
+
 TEST_F(Card, OffersACommandThatAShellTakesForWhatItIs) {
     fs::rename(folder.path() / "film.mp4", folder.path() / "a$(touch x).mp4");
     player.film = open("a$(touch x).mp4");
