@@ -48,6 +48,21 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
     EXPECT_EQ(cards.created_files_text(), "");
 }
 
+TEST_F(Card, TakesNothingBackUnasked) {
+    run(cut("-t 1 -c copy", "short.mp4"));
+    auto& undo = cards.undo();
+    undo.ask(player.film);
+    undo.ask(player.film); // another click, before the answer
+    undo.keep();
+    EXPECT_FALSE(undo.question());
+    undo.ask(open("short.mp4"));
+    EXPECT_FALSE(undo.question());
+    frame();
+    EXPECT_THAT(rows, ElementsAre("An undo is already under way.",
+                                  HasSubstr("cannot undo while open in the player")));
+    EXPECT_THAT(files(), ElementsAre("film.mp4", "short.mp4"));
+}
+
 TEST_F(Card, ReplacesAFileOnlyWhenTheUserConfirms) {
     folder.file("short.mp4", "a dear film");
     auto const id = cut("-t 1 -c copy", "short.mp4");
