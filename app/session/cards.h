@@ -15,7 +15,6 @@
 #include "app/session/undo.h"
 #include "app/session/wish.h"
 #include "core/chat/parser.h"
-#include "core/ffmpeg/catalog/slot.h"
 #include "core/jobs/queue.h"
 #include "core/jobs/retry.h"
 #include "core/runtime.h"
@@ -70,8 +69,7 @@ struct CardSettings {
 };
 
 struct CardServices { // tests give their own
-    std::shared_ptr<core::ffmpeg::catalog::CatalogSlot> catalogs =
-        std::make_shared<core::ffmpeg::catalog::CatalogSlot>();
+    card_check::Means means{};
     std::shared_ptr<core::secrets::KeyStore const> keys{};
     std::optional<core::jobs::journal::UndoJournal> journal = core::jobs::journal::open_journal();
     core::jobs::TrashOperation trash = core::jobs::move_to_trash;

@@ -24,7 +24,7 @@ using core::i18n::tr_args;
 constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
 
 CardServices card_services(ChatServices const& services) {
-    return {.catalogs = services.turns.catalogs, .keys = services.turns.keys};
+    return {.means = {.catalogs = services.turns.catalogs}, .keys = services.turns.keys};
 }
 
 ChatRow row_of(StoredMessage const& message) {

@@ -30,7 +30,6 @@ namespace path_parts = core::path_parts;
 namespace probe = core::ffmpeg::probe;
 namespace reading = core::ffmpeg::reading;
 using core::Duration;
-using core::ffmpeg::catalog::Catalog;
 using core::ffmpeg::gate::PreparedCommand;
 using core::i18n::tr;
 using core::i18n::tr_args;
@@ -57,16 +56,17 @@ std::optional<estimate::Estimate> estimated(PreparedCommand const& command, std:
 }
 
 CommandAnswer approved(core::chat::policy::Runnable found, std::optional<Duration> length, Film const& film,
-                       Catalog const& catalog) {
+                       Means const& means) {
     auto const& ffmpeg = film->ffmpeg.ffmpeg;
+    auto const catalog = means.catalogs->of(ffmpeg);
     CheckedCommand checked{.command = std::move(found.command), .replaces = found.replaces};
     checked.picture_at_risk = picture_is_at_risk(checked.command, film->media);
-    auto const fast = hw::cached_encoders(ffmpeg, catalog.encoders);
+    auto const fast = hw::cached_encoders(ffmpeg, catalog->encoders);
     checked.estimate = estimated(checked.command, length, film->media, fast.value_or(hw::HardwareEncoders()));
     if (auto const folder = path_parts::parent(checked.command.output))
-        checked.free_room = estimate::free_space(*folder);
+        checked.free_room = means.free_room(*folder);
     bool const unknown = !fast && !reading::copies_video(checked.command.output_options) &&
-                         checked.estimate && hw::has_unprobed_hardware(ffmpeg, catalog.encoders);
+                         checked.estimate && hw::has_unprobed_hardware(ffmpeg, catalog->encoders);
     return {std::move(checked), unknown};
 }
 
@@ -141,13 +141,13 @@ std::string title_of(core::chat::Assemble const& action, Duration length) {
 } // namespace
 
 CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film const& film,
-                            Catalogs const& catalogs) {
-    auto const catalog = catalogs->of(film->ffmpeg.ffmpeg);
+                            Means const& means) {
+    auto const catalog = means.catalogs->of(film->ffmpeg.ffmpeg);
     auto found = core::chat::policy::check_ffmpeg_action(command, film->path(), *catalog);
     return core::match(
         std::move(found),
         [&](core::chat::policy::Runnable&& runnable) {
-            return approved(std::move(runnable), command.length, film, *catalog);
+            return approved(std::move(runnable), command.length, film, means);
         },
         [](core::jobs::batch::BatchPlan&& plan) { return CommandAnswer{std::move(plan)}; },
         [](core::jobs::batch::Refused&& refused) {
@@ -157,7 +157,7 @@ CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film con
 }
 
 std::expected<AssemblyAnswer, std::string> check_assembly(core::jobs::CheckedAssemble const& files,
-                                                          Film const& film, Catalogs const& catalogs,
+                                                          Film const& film, Means const& means,
                                                           core::CancelToken const& cancel) {
     auto const& action = files.action;
     auto const encoders = assemble::default_encoders(files.output);
@@ -184,16 +184,16 @@ std::expected<AssemblyAnswer, std::string> check_assembly(core::jobs::CheckedAss
                                         .output = files.output,
                                         .kept = {},
                                         .length = built->duration};
-    auto check = check_command(command, film, catalogs);
+    auto check = check_command(command, film, means);
     return AssemblyAnswer{std::move(command), std::move(lengths), std::move(check)};
 }
 
 std::optional<estimate::Estimate> estimate_with_hardware(CheckedCommand const& checked,
                                                          std::optional<Duration> length, Film const& film,
-                                                         Catalogs const& catalogs,
+                                                         Means const& means,
                                                          core::CancelToken const& cancel) {
     auto const& ffmpeg = film->ffmpeg.ffmpeg;
-    auto const catalog = catalogs->of(ffmpeg);
+    auto const catalog = means.catalogs->of(ffmpeg);
     hw::probe_hardware_encoders(ffmpeg, catalog->encoders);
     auto fast = hw::cached_encoders(ffmpeg, catalog->encoders);
     while (!fast && hw::has_unprobed_hardware(ffmpeg, catalog->encoders)) { // another card's probe runs
@@ -204,9 +204,9 @@ std::optional<estimate::Estimate> estimate_with_hardware(CheckedCommand const& c
 }
 
 SpeechAnswer check_speech(core::whisper::WhisperModel const& model, fs::path const& folder, Film const& film,
-                          Catalogs const& catalogs) {
+                          Means const& means) {
     return {core::whisper::installed_model(model, folder),
-            catalogs->of(film->ffmpeg.ffmpeg)->has_filter("whisper")};
+            means.catalogs->of(film->ffmpeg.ffmpeg)->has_filter("whisper")};
 }
 
 std::expected<card_kind::Translation::Size, std::string> read_subtitles(fs::path const& file) {

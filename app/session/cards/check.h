@@ -8,8 +8,10 @@
 #include "core/base/cancel.h"
 #include "core/ffmpeg/catalog/slot.h"
 
+#include <cstdint>
 #include <expected>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -18,14 +20,19 @@
 
 namespace AiSelkwin::session::card_check {
 
-using Catalogs = std::shared_ptr<core::ffmpeg::catalog::CatalogSlot>;
+// What the checks ask; tests answer themselves.
+struct Means {
+    std::shared_ptr<core::ffmpeg::catalog::CatalogSlot> catalogs =
+        std::make_shared<core::ffmpeg::catalog::CatalogSlot>();
+    std::function<std::optional<std::uint64_t>(std::filesystem::path const& folder)> free_room =
+        core::jobs::estimate::free_space;
+};
 
 struct CommandAnswer {
     std::variant<CheckedCommand, core::jobs::batch::BatchPlan, card_phase::Refused> outcome;
     bool encoders_unknown = false; // the estimate gets better once the hardware's encoders were tried
 };
-CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film const& film,
-                            Catalogs const& catalogs);
+CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film const& film, Means const& means);
 
 // The command for joining files, which depends on what is in them.
 struct AssemblyAnswer {
@@ -35,20 +42,21 @@ struct AssemblyAnswer {
 };
 // The error is a text for the card.
 [[nodiscard]] std::expected<AssemblyAnswer, std::string>
-check_assembly(core::jobs::CheckedAssemble const& files, Film const& film, Catalogs const& catalogs,
+check_assembly(core::jobs::CheckedAssemble const& files, Film const& film, Means const& means,
                core::CancelToken const& cancel);
 
 // Tries the hardware's encoders, which takes seconds, and estimates again.
-std::optional<core::jobs::estimate::Estimate>
-estimate_with_hardware(CheckedCommand const& checked, std::optional<core::Duration> length, Film const& film,
-                       Catalogs const& catalogs, core::CancelToken const& cancel);
+std::optional<core::jobs::estimate::Estimate> estimate_with_hardware(CheckedCommand const& checked,
+                                                                     std::optional<core::Duration> length,
+                                                                     Film const& film, Means const& means,
+                                                                     core::CancelToken const& cancel);
 
 struct SpeechAnswer {
     core::whisper::ModelStatus model;
     bool on_this_machine; // ffmpeg can do it itself
 };
 SpeechAnswer check_speech(core::whisper::WhisperModel const& model, std::filesystem::path const& folder,
-                          Film const& film, Catalogs const& catalogs);
+                          Film const& film, Means const& means);
 
 // How much there is to translate; the error is a text for the card.
 [[nodiscard]] std::expected<card_kind::Translation::Size, std::string>

@@ -80,13 +80,13 @@ void Cards::look_at_result(CardId id) {
     auto* const card = at(id);
     auto* const done = card ? std::get_if<card_phase::Done>(&card->phase) : nullptr;
     auto const now = std::chrono::steady_clock::now();
-    if (!done || done->look.under_way() || (done->is_there && now - done->looked < between_looks)) return;
+    if (!done || done->look.under_way() || now - done->looked < between_looks) return;
+    done->looked = now;
     done->look = Errand(
         looking_, "slk-result-check",
         [output = done->output](core::CancelToken const&) { return card_result::look_at(output); },
         [this, id](std::optional<card_result::Look> found) {
             auto& looked_at = std::get<card_phase::Done>(at(id)->phase);
-            looked_at.looked = std::chrono::steady_clock::now();
             if (!found) return;
             looked_at.is_there = found->is_there;
             if (found->first_of_series) looked_at.first_of_series = std::move(found->first_of_series);

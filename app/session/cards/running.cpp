@@ -152,6 +152,8 @@ void Cards::queue(ActionCard& card, bool may_replace) {
 }
 
 void Cards::queue_lines(ActionCard& card) {
+    bool const at_work = card.state() != CardState::Ready; // some lines go on, whatever film is open
+    if (at_work && !core::player::same_film(card.film.get(), film_.get())) return;
     if (is_outdated(card)) return;
     auto& batch = std::get<card_phase::Batch>(card.phase);
     auto chosen = jobs::batch::runnable_lines(batch.plan, card.title);

@@ -12,6 +12,7 @@
 #include "tests/support/temporary_folder.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <filesystem>
@@ -99,6 +100,7 @@ protected:
     aiselkwin_tests::TemporaryFolder data;
     PlayerState player;
     std::uint8_t most_retries = 3;
+    std::atomic<std::uint64_t> free_room = 1'000'000'000; // bytes
     Wishes wishes;
     std::vector<Wish> wished;
     std::vector<std::string> rows, notes;
@@ -116,7 +118,8 @@ private:
 protected:
     core::WakeSource& wake() { return source; }
     Cards cards{source.wake(),
-                {.keys = aiselkwin_tests::one_key("key-1"),
+                {.means = {.free_room = [this](fs::path const&) { return free_room.load(); }},
+                 .keys = aiselkwin_tests::one_key("key-1"),
                  .journal = core::jobs::journal::UndoJournal(data.path() / "undo.json"),
                  .trash = core::jobs::move_to_trash}};
 };

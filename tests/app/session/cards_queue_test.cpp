@@ -76,6 +76,12 @@ TEST_F(CardQueue, RunsABatchAsTheUserAgreedToIt) {
     cards.run(id);
     EXPECT_THAT(lines(id), ElementsAre("would replace", "running", "waiting", StartsWith("not run")));
     cards.agree_to_replace(id, true);
+    auto const film = std::exchange(player.film, nullptr);
+    frame();
+    cards.run(id); // too late for a film that is not open any more, but what runs goes on
+    EXPECT_EQ(line(id, 0), "would replace");
+    player.film = film;
+    frame();
     cards.run(id); // while the others work
     EXPECT_EQ(cards.jobs().size(), 3U);
     EXPECT_TRUE(until([&] { return cards.jobs().empty(); }));

@@ -48,25 +48,51 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
     EXPECT_EQ(cards.created_files_text(), "");
 }
 
-TEST_F(Card, AsksBeforeAFileOrTheRoomIsAtStake) {
-    folder.file("short.mp4", "a dear film");
-    auto const replacing = cut("-t 1 -c copy", "short.mp4");
-    EXPECT_EQ(settled(replacing), "Confirm");
-    cards.run(replacing); // a second click on the same place confirms nothing
-    EXPECT_EQ(text_of(card(replacing)), "Confirm");
-    EXPECT_EQ(aiselkwin_tests::read_file(folder.path() / "short.mp4"), "a dear film");
-    cards.confirm(replacing);
-    EXPECT_EQ(settled(replacing), R"(Done("short.mp4"))");
-    EXPECT_GT(fs::file_size(folder.path() / "short.mp4"), 1000U);
+TEST_F(Card, TakesNothingBackUnasked) {
+    run(cut("-t 1 -c copy", "short.mp4"));
+    auto& undo = cards.undo();
+    undo.ask(player.film);
+    undo.ask(player.film); // another click, before the answer
+    undo.keep();
+    EXPECT_FALSE(undo.question());
+    undo.ask(open("short.mp4"));
+    EXPECT_FALSE(undo.question());
+    frame();
+    EXPECT_THAT(rows, ElementsAre("An undo is already under way.",
+                                  HasSubstr("cannot undo while open in the player")));
+    EXPECT_THAT(files(), ElementsAre("film.mp4", "short.mp4"));
+}
 
-    auto const huge = cut("-c:v libx264 -b:v 90000000G", "huge.mp4");
-    EXPECT_EQ(settled(huge), "Ready");
-    EXPECT_THAT(card(huge).as<card_kind::FfmpegCommand>()->checked->lack_of_room().value_or(""),
-                HasSubstr("Not enough space"));
-    cards.run(huge);
-    EXPECT_EQ(card(huge).in<card_phase::Ready>()->question, card_phase::Question::LittleRoom);
-    cards.cancel(huge);
-    EXPECT_EQ(text_of(card(huge)), "Dismissed");
+TEST_F(Card, ReplacesAFileOnlyWhenTheUserConfirms) {
+    folder.file("short.mp4", "a dear film");
+    auto const id = cut("-t 1 -c copy", "short.mp4");
+    EXPECT_EQ(settled(id), "Confirm");
+    cards.run(id); // a second click on the same place confirms nothing
+    EXPECT_EQ(text_of(card(id)), "Confirm");
+    EXPECT_EQ(aiselkwin_tests::read_file(folder.path() / "short.mp4"), "a dear film");
+    cards.confirm(id);
+    EXPECT_EQ(settled(id), R"(Done("short.mp4"))");
+    EXPECT_GT(fs::file_size(folder.path() / "short.mp4"), 1000U);
+}
+
+TEST_F(Card, AsksBeforeItFillsTheDisk) {
+    free_room = 100'000;
+    auto const id = cut("-c:v libx264 -b:v 1M", "big.mp4");
+    EXPECT_EQ(settled(id), "Ready");
+    EXPECT_THAT(card(id).as<card_kind::FfmpegCommand>()->checked->lack_of_room().value_or(""),
+                HasSubstr("Not enough space: about 244 KB are needed and 97 KB are free"));
+    cards.run(id);
+    EXPECT_EQ(card(id).in<card_phase::Ready>()->question, card_phase::Question::LittleRoom);
+    free_room = 300'000; // the user makes room, and has nothing to confirm any more
+    EXPECT_TRUE(until([&] { return text_of(card(id)) == "Ready"; }));
+    EXPECT_EQ(run(id), R"(Done("big.mp4"))");
+
+    free_room = 100'000;
+    auto const anyway = cut("-c:v libx264 -b:v 1M", "anyway.mp4");
+    settled(anyway);
+    cards.run(anyway);
+    cards.confirm(anyway);
+    EXPECT_EQ(settled(anyway), R"(Done("anyway.mp4"))");
 }
 
 TEST_F(Card, TriesTheHardwaresEncodersOnce) {
@@ -123,6 +149,37 @@ TEST_F(Card, RunsOnlyForTheFilmThatIsOpenAtTheClick) {
     cards.run(third);
     EXPECT_THAT(text_of(card(third)), HasSubstr("the video has changed"));
     EXPECT_EQ(settled(second), R"(Done("two.mp4"))"); // it was clicked in time
+}
+
+TEST_F(Card, DoesWhatPeopleAskForMost) {
+    folder.file("film.srt", "1\n00:00:00,000 --> 00:00:01,000\nGood evening\n");
+    struct {
+        char const *arguments, *output, *picture;
+        double seconds;
+    } const cases[] = {
+        {"-ss 0.5 -t 1 -c:v libx264", "cut.mp4", "320x180", 1},
+        {"-vf crop=160:90:80:45 -c:a copy", "crop.mp4", "160x90", 2},
+        {"-vf subtitles=film.srt -c:a copy", "burnt in.mp4", "320x180", 2},
+        {"-af loudnorm=I=-16:TP=-1.5:LRA=11 -c:v copy", "loud.mp4", "320x180", 2},
+        {"-filter_complex [0:v]setpts=2*PTS[v];[0:a]atempo=0.5[a] -map [v] -map [a]", "slow.mp4", "320x180",
+         4},
+        {"-vn -c:a libmp3lame -q:a 2", "sound.mp3", "", 2},
+        {"-vf fps=10,scale=160:-1", "film.gif", "", 0},
+        {"-vf fps=2", "frame_%03d.png", "", 0},
+    };
+    for (auto const& c : cases) {
+        auto const id = cut(c.arguments, c.output);
+        EXPECT_EQ(run(id), "Done(\"" + std::string(c.output) + "\")") << c.arguments;
+        auto const* const done = card(id).in<card_phase::Done>();
+        if (!done) continue;
+        EXPECT_TRUE(until([&] { return done->is_there && !done->probe.under_way(); }));
+        EXPECT_EQ(done->is_there, true) << c.output;
+        auto const media = done->facts ? done->facts->media : core::ffmpeg::probe::MediaInfo();
+        EXPECT_EQ(media.resolution.value_or(""), c.picture) << c.output;
+        EXPECT_NEAR(media.duration.seconds(), c.seconds, 0.1) << c.output;
+    }
+    // What a measurement added is what ffmpeg got, and what the card shows.
+    EXPECT_THAT(cards.all()[3].shown_command(), HasSubstr("measured_I"));
 }
 
 TEST_F(Card, OffersACommandThatAShellTakesForWhatItIs) {

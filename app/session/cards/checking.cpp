@@ -1,20 +1,17 @@
-// From an action that the model proposed to a card that may run: what the card says, and what is checked first.
+// From the proposal to a card that may run: every card is checked first, on threads that only look.
 
 #include "app/session/card/texts.h"
 #include "app/session/cards.h"
+#include "app/session/cards/draft.h"
 #include "app/session/cards/reencode.h"
 #include "core/base/log.h"
-#include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
-#include "core/base/text.h"
 #include "core/i18n.h"
 #include "core/safety.h"
-#include "core/settings.h"
 #include "core/whisper/install.h"
 #include "core/whisper/transcriber.h"
 
-#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -22,7 +19,6 @@ namespace AiSelkwin::session {
 
 namespace {
 
-namespace chat = core::chat;
 namespace fs = std::filesystem;
 namespace jobs = core::jobs;
 namespace path_parts = core::path_parts;
@@ -33,175 +29,15 @@ using core::i18n::tr_args;
 constexpr core::log::Logger logger{"AiSelkwin::ui::action_card"};
 constexpr auto between_looks_at_room = std::chrono::seconds(3);
 
-std::optional<fs::path> path_of(Film const& film) {
-    return film ? std::optional(film->path()) : std::nullopt;
-}
-
 std::string shown(std::string_view key) {
     return std::string(tr(key));
 }
 
-std::unexpected<std::string> nothing_was_run(std::string_view reason) {
-    return std::unexpected(tr_args("Action.NothingWasRun", {reason}));
-}
-
-std::string title_or(std::optional<std::string> const& description, std::string_view key) {
-    auto const own = description ? core::text::trim(*description) : "";
-    return own.empty() ? shown(key) : std::string(own);
-}
-
-std::string name_of(fs::path const& path) {
-    return path_parts::display(path.filename());
-}
-
-std::string described(chat::SubtitleOperation const& operation) {
-    using core::numbers::to_text;
-    return core::match(
-        operation,
-        [](chat::ShiftTimes const& shift) {
-            return tr_args("Subtitle.Shift", {std::to_string(shift.offset_ms)});
-        },
-        [](chat::ChangeFps const& rates) {
-            return tr_args("Subtitle.ChangeFps", {to_text(rates.source_fps), to_text(rates.target_fps)});
-        },
-        [](chat::Convert const& convert) { return tr_args("Subtitle.Convert", {convert.target_format}); },
-        [](chat::Merge const&) { return shown("Subtitle.Merge"); },
-        [](chat::Reencode const&) { return shown("Subtitle.Reencode"); });
-}
-
-Assembly assembly_of(jobs::CheckedAssemble files) {
-    Assembly assembly{.files = std::move(files), .inputs = {}};
-    for (auto const& input : assembly.files.inputs)
-        assembly.inputs.push_back({.name = name_of(input)});
-    return assembly;
-}
-
-ActionCard card_of(jobs::ProposedCommand command, std::string written, Film const& film) {
-    auto title = title_or(command.action.description, "Card.Title");
-    auto name = path_parts::display(path_parts::file_name(command.output).value_or(command.action.output));
-    auto line = card_texts::proposed_command_text(command, path_of(film));
-    return {.id = {},
-            .under = {},
-            .kind = card_kind::FfmpegCommand{.written = std::move(written), .proposed = std::move(command)},
-            .title = std::move(title),
-            .file_name = std::move(name),
-            .command_line = std::move(line),
-            .film = film};
-}
-
-// What a card says of each kind of action, and what it needs to carry it out. The error is a text for people.
-class Drafts {
-public:
-    using Draft = std::expected<ActionCard, std::string>;
-    Drafts(std::vector<fs::path> const& paths, Film const& film, CardSettings const& settings,
-           std::shared_ptr<core::secrets::KeyStore const> const& keys)
-        : paths_(paths), film_(film), settings_(settings), keys_(keys) {}
-
-    Draft operator()(chat::FfmpegAction action) const {
-        if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
-        auto written = action.arguments;
-        return card_of({.action = std::move(action), .output = paths_.back(), .kept = {}, .length = {}},
-                       std::move(written), film_);
-    }
-
-    Draft operator()(chat::EditSegments const& action) const {
-        if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
-        auto const media =
-            film_ ? std::optional(core::ffmpeg::probe::media_kinds(film_->media)) : std::nullopt;
-        auto prepared = jobs::prepare_edit_segments(action, paths_.back(), media);
-        if (!prepared) return nothing_was_run(prepared.error());
-        return card_of(std::move(prepared->command), std::move(prepared->summary), film_);
-    }
-
-    Draft operator()(chat::Assemble const& action) const {
-        auto files = jobs::check_media_paths(action, paths_, path_of(film_));
-        if (!files) return nothing_was_run(files.error());
-        auto const summary = card_texts::assemble_summary(*files);
-        auto const output = name_of(files->output);
-        return card(card_kind::FfmpegCommand{.written = summary,
-                                             .proposed = {},
-                                             .assembly = assembly_of(*std::move(files))},
-                    title_or(action.description, "Card.AssembleTitle"), output, summary);
-    }
-
-    Draft operator()(chat::Transcribe const& action) const {
-        if (!film_) return std::unexpected(shown("Action.NoVideoToTranscribe"));
-        auto const language = spoken_language(action.language);
-        auto const* const chosen = whisper::find_model(settings_.speech.name);
-        auto const* const model = chosen ? chosen : whisper::find_model("base");
-        return card(card_kind::Transcription{.language = language, .model = whisper::Missing{model, {}}},
-                    shown("Transcribe.Title"), name_of(film_->path()),
-                    shown("Transcribe.Whisper") + " · " + language.value_or("auto"));
-    }
-
-    Draft operator()(chat::SubtitleEdit const& action) const {
-        if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
-        return card(card_kind::SubtitleEdit{jobs::subtitle_edit_request(action, paths_)},
-                    title_or(action.description, "Subtitle.Title"), name_of(paths_.front()),
-                    described(action.operation));
-    }
-
-    Draft operator()(chat::TranslateSubtitles const& action) const {
-        auto request = jobs::check_translation(action, paths_, path_of(film_));
-        if (!request) return nothing_was_run(request.error());
-        auto const input = name_of(request->input);
-        return card(card_kind::Translation{.request = *std::move(request), .provider = translator()},
-                    shown("Translate.Title"), input, input + " → " + action.target_language);
-    }
-
-    template <class ActsAtOnce> Draft operator()(ActsAtOnce const&) const {
-        return std::unexpected(shown("Action.NotExecutable"));
-    }
-
-private:
-    [[nodiscard]] ActionCard card(CardKind kind, std::string title, std::string file,
-                                  std::string line) const {
-        return {.id = {},
-                .under = {},
-                .kind = std::move(kind),
-                .title = std::move(title),
-                .file_name = std::move(file),
-                .command_line = std::move(line),
-                .film = film_};
-    }
-
-    // A word that is no code stays as it is: the card refuses it.
-    [[nodiscard]] std::optional<std::string> spoken_language(std::string_view asked) const {
-        using namespace core::settings;
-        if (std::holds_alternative<AutomaticLanguage>(normalise_language_code(asked))) {
-            if (!settings_.spoken_language) return std::nullopt;
-            asked = *settings_.spoken_language;
-        }
-        return core::match(
-            normalise_language_code(asked), [](AutomaticLanguage) { return std::optional<std::string>(); },
-            [](LanguageCode const& code) { return std::optional(code.text); },
-            [&](InvalidLanguage) { return std::optional<std::string>(asked); });
-    }
-
-    [[nodiscard]] std::expected<chat::translation::TranslationProvider, std::string> translator() const {
-        auto const& chosen = settings_.provider;
-        if (!chosen) return std::unexpected(shown("Chat.NoProvider"));
-        if (core::text::trim(chosen->model.value_or("")).empty())
-            return std::unexpected(tr_args("Chat.NoModel", {chosen->entry->name}));
-        return chat::translation::TranslationProvider{.entry = chosen->entry,
-                                                      .model = *chosen->model,
-                                                      .local_server = chosen->local_server,
-                                                      .server_address = chosen->address,
-                                                      .keys = keys_};
-    }
-
-    std::vector<fs::path> const& paths_;
-    Film const& film_;
-    CardSettings const& settings_;
-    std::shared_ptr<core::secrets::KeyStore const> const& keys_;
-};
-
 } // namespace
 
 std::expected<CardId, std::string> Cards::propose(ProposedAction proposed) {
-    auto const name = chat::spec_of(proposed.action.action).name;
-    Drafts const drafts(proposed.action.paths, proposed.film, settings_, services_.keys);
-    auto draft = TRY(std::visit(drafts, std::move(proposed.action.action)));
+    auto const name = core::chat::spec_of(proposed.action.action).name;
+    auto draft = TRY(draft_card(std::move(proposed.action), proposed.film, settings_, services_.keys));
     draft.under = proposed.under;
     draft.attempts = proposed.attempts;
     if (draft.attempts)
@@ -231,8 +67,8 @@ void Cards::start_check(ActionCard& card, card_kind::FfmpegCommand const& comman
     if (command.proposed) {
         card.phase = card_phase::Checking{Errand(
             looking_, "slk-ffmpeg-check",
-            [command = *command.proposed, film = card.film, catalogs = services_.catalogs](
-                core::CancelToken const&) { return card_check::check_command(command, film, catalogs); },
+            [command = *command.proposed, film = card.film, means = services_.means](
+                core::CancelToken const&) { return card_check::check_command(command, film, means); },
             [=, this, id = card.id](std::optional<card_check::CommandAnswer> answer) {
                 answer ? take_check(*at(id), *std::move(answer)) : unfinished();
             })};
@@ -240,10 +76,8 @@ void Cards::start_check(ActionCard& card, card_kind::FfmpegCommand const& comman
     }
     card.phase = card_phase::Checking{Errand(
         looking_, "slk-ffmpeg-check",
-        [files = command.assembly->files, film = card.film,
-         catalogs = services_.catalogs](core::CancelToken const& token) {
-            return card_check::check_assembly(files, film, catalogs, token);
-        },
+        [files = command.assembly->files, film = card.film, means = services_.means](
+            core::CancelToken const& token) { return card_check::check_assembly(files, film, means, token); },
         [=, this, id = card.id](std::optional<OrReason<card_check::AssemblyAnswer>> answer) {
             if (!answer) return unfinished();
             auto& assembled = *at(id);
@@ -255,7 +89,7 @@ void Cards::start_check(ActionCard& card, card_kind::FfmpegCommand const& comman
 void Cards::take_assembly(ActionCard& card, card_check::AssemblyAnswer answer) {
     auto& command = std::get<card_kind::FfmpegCommand>(card.kind);
     card.title = answer.command.action.description.value_or(card.title);
-    card.command_line = card_texts::proposed_command_text(answer.command, path_of(card.film));
+    card.command_line = card_texts::proposed_command_text(answer.command, card.film->path());
     command.proposed = std::move(answer.command);
     for (std::size_t at = 0; at < answer.lengths.size(); ++at)
         command.assembly->inputs[at].length = answer.lengths[at];
@@ -290,12 +124,13 @@ void Cards::start_check(ActionCard& card, card_kind::Transcription const& speech
     if (auto const known = whisper::check_language(speech.language); !known)
         return refuse(card, {whisper::text_of(known.error())});
     auto const folder = whisper::models_dir(settings_.speech.folder);
-    if (!folder) return refuse(card, {shown("Action.NoTranscriptionEngine")});
+    if (!folder) return make_ready(card); // a model would have no place, but a service needs none
     auto const& model = *std::get<whisper::Missing>(speech.model).model;
     card.phase = card_phase::Checking{Errand(
         looking_, "slk-speech-check",
-        [&model, folder = *folder, film = card.film, catalogs = services_.catalogs](
-            core::CancelToken const&) { return card_check::check_speech(model, folder, film, catalogs); },
+        [&model, folder = *folder, film = card.film, means = services_.means](core::CancelToken const&) {
+            return card_check::check_speech(model, folder, film, means);
+        },
         [this, id = card.id](std::optional<card_check::SpeechAnswer> answer) {
             auto& checked = *at(id);
             if (!answer) return refuse(checked, {shown("Action.NoTranscriptionEngine")});
@@ -383,8 +218,8 @@ void Cards::make_ready(ActionCard& card, bool encoders_unknown) {
     ready.encoders = Errand(
         looking_, "slk-hw-probe",
         [checked, length = command->proposed->length, film = card.film,
-         catalogs = services_.catalogs](core::CancelToken const& token) {
-            return card_check::estimate_with_hardware(checked, length, film, catalogs, token);
+         means = services_.means](core::CancelToken const& token) {
+            return card_check::estimate_with_hardware(checked, length, film, means, token);
         },
         [this, id = card.id](std::optional<std::optional<jobs::estimate::Estimate>> estimate) {
             if (!estimate || !*estimate) return;
@@ -395,11 +230,12 @@ void Cards::make_ready(ActionCard& card, bool encoders_unknown) {
 
 // The user may free the room that the output needs.
 Errand Cards::watch_room(CardId id, CheckedCommand const& checked) {
-    auto watch = [needed = *checked.estimate->size, folder = *path_parts::parent(checked.command.output)](
-                     core::CancelToken const& token, core::Sender<std::uint64_t> const& readings) {
+    auto watch = [needed = *checked.estimate->size, folder = *path_parts::parent(checked.command.output),
+                  free_room = services_.means.free_room](core::CancelToken const& token,
+                                                         core::Sender<std::uint64_t> const& readings) {
         for (std::optional<std::uint64_t> free; !free || *free < needed;) {
             core::sleep_for(between_looks_at_room, token);
-            free = jobs::estimate::free_space(folder);
+            free = free_room(folder);
             if (free) readings.send(*free);
         }
     };
@@ -422,10 +258,10 @@ void Cards::add_reencode(ActionCard const& source, fs::path const& output) {
     auto const& made = std::get<card_kind::FfmpegCommand>(source.kind);
     auto command = *made.proposed;
     command.action.arguments = reencoding_arguments(command.action.arguments).value();
-    command.action.output = name_of(output);
+    command.action.output = path_parts::display(output.filename());
     command.output = output;
     auto written = command.action.arguments;
-    auto card = card_of(std::move(command), std::move(written), source.film);
+    auto card = draft_command(std::move(command), std::move(written), source.film);
     card.under = source.under;
     card.is_reencode = true;
     add(std::move(card));
@@ -442,7 +278,7 @@ void Cards::save_in(CardId id, fs::path const& folder) {
         return logger.info("chat: the card a folder was chosen for is gone");
     auto& command = *std::get<card_kind::FfmpegCommand>(card->kind).proposed;
     command.output = *chosen / command.output.filename();
-    card->command_line = card_texts::proposed_command_text(command, path_of(card->film));
+    card->command_line = card_texts::proposed_command_text(command, card->film->path());
     start_check(*card);
 }
 
