@@ -130,6 +130,26 @@ TEST(Actions, WaitUntilThePreviewIsOver) {
     EXPECT_EQ(bench.wishes_of<wish::DrivePlayer>().size(), 1);
 }
 
+TEST(Actions, MarkOnTheFilmWhatTheModelHasMeasured) {
+    ChatBench bench;
+    core::player::OpenedVideo opened;
+    opened.media.path = aiselkwin_tests::media("quiet.wav", {"-f", "lavfi", "-i", "anullsrc", "-t", "3"});
+    opened.media.duration = core::seconds(3);
+    opened.media.audio_tracks = {{.index = 0}};
+    bench.player = {.film = std::make_shared<core::player::OpenedVideo const>(opened), .ffmpeg = "ffmpeg"};
+    play(bench, {call("analyze", R"({"kind":"silences"})")});
+    bench.until_answered();
+    auto const marked = bench.wishes_of<wish::MarkSpans>();
+    ASSERT_THAT(marked, SizeIs(1));
+    ASSERT_THAT(marked[0].spans, SizeIs(1));
+    EXPECT_EQ(marked[0].spans[0].end, core::seconds(3));
+
+    // It is open again, as after a preview.
+    bench.player.film = std::make_shared<core::player::OpenedVideo const>(opened);
+    bench.frame();
+    EXPECT_THAT(bench.wishes_of<wish::MarkSpans>(), SizeIs(2));
+}
+
 TEST(Pictures, GoWithTheNextMessageOrToTheModel) {
     ChatBench bench;
     core::player::OpenedVideo opened;

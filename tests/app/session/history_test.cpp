@@ -15,8 +15,14 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+ChatServices keeping(std::filesystem::path const& folder) {
+    ChatServices services;
+    services.history_folder = folder;
+    return services;
+}
+
 struct HistoryBench : ChatBench {
-    explicit HistoryBench(std::filesystem::path const& kept) : ChatBench({.history_folder = kept}) {}
+    explicit HistoryBench(std::filesystem::path const& kept) : ChatBench(keeping(kept)) {}
 
     void open(Film film) {
         player = {.film = std::move(film)};
