@@ -57,7 +57,6 @@ void show_entry_row(gui::Ui const& area, gui::Response const& response, Row cons
         paint_selected(area);
     else if (response.hovered)
         area.painter().fill(place, 6, palette.line);
-    if (response.focused) area.painter().stroke(place.shrunk(1), 6, 2, palette.focus_ring);
 
     bool const is_video = row.is(MediaKind::Video);
     if (is_video)
@@ -77,6 +76,7 @@ void show_entry_row(gui::Ui const& area, gui::Response const& response, Row cons
     Rect const date{place.right - date_width, place.top, place.right, place.bottom};
     paint_line(area.clipped(date).painter(), date.left + 8, middle, area.layout(row.date, column_text),
                palette.ink_3);
+    if (response.focused) area.painter().stroke(place, 6, 2, palette.focus_ring);
 }
 
 } // namespace AiSelkwin::ui::files

@@ -115,6 +115,24 @@ TEST(App, ShowsTheFolderBesideTheFilmAndWhatAppearsInIt) {
     bench.until([&] { return bench.app->files().names() == Names{"cut.mp4", "film.mp4"}; });
 }
 
+TEST(App, PlaysAFilmOfAFolderThatTheUserChose) {
+    Bench bench;
+    auto const films = bench.folder.path() / "films";
+    fs::create_directories(films);
+    fs::copy_file(small_film(), films / "film.mp4");
+    bench.chosen = films;
+    bench.start();
+    bench.frame();
+    bench.click(tr("FileBrowser.OpenFolder"));
+    bench.until([&] { return bench.shows("film.mp4"); });
+    EXPECT_EQ(bench.questions.front().title, tr("FileBrowser.PickTitle"));
+    bench.click("film.mp4");
+    bench.click("film.mp4");
+    bench.until_open(films / "film.mp4");
+    bench.frame({gui::KeyPressed{gui::Key::Space}}); // though the list has the keyboard
+    bench.until([&] { return bench.app->player().position() > core::Duration{}; });
+}
+
 TEST(App, SaysOnceThatNothingIsSaved) {
     Bench bench;
     bench.start(true);
