@@ -66,8 +66,9 @@ void show_entry_row(gui::Ui const& area, gui::Response const& response, Row cons
                place.bottom};
     names.right = std::max(names.left, names.right);
     if (shown) names.right = paint_details(area, names, shown->details, palette.ink_3);
-    auto const name = row.is_folder() ? area.layout(row.entry.name + "/", gui::strong(13))
-                                      : area.layout(row.entry.name, gui::body(13));
+    auto const name = area.layout(row.is_folder() ? row.entry.name + "/" : row.entry.name,
+                                  row.is_folder() ? gui::strong(13) : gui::body(13),
+                                  {.width = std::max(names.width(), 1.f), .rows = 1});
     paint_line(area.clipped(names).painter(), names.left, middle, name,
                row.is_folder() || is_video ? palette.ink_1 : palette.ink_2);
 

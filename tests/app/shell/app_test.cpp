@@ -110,6 +110,9 @@ TEST(App, ShowsTheFolderBesideTheFilmAndWhatAppearsInIt) {
     bench.until([&] { return bench.app->files().names() == Names{"film.mp4"}; });
     bench.frame();
     EXPECT_TRUE(bench.shows("film.mp4"));
+    auto const row = bench.context.last().named("film.mp4")->rect.centre();
+    bench.frame({gui::FilesHovering{.at = row, .files = {small_film()}}});
+    EXPECT_FALSE(bench.shows(tr("Drop.Veil"))) << "they would be copied into the folder";
     fs::copy_file(small_film(), films / "cut.mp4");
     bench.frame({gui::KeyPressed{gui::Key::F5}});
     bench.until([&] { return bench.app->files().names() == Names{"cut.mp4", "film.mp4"}; });
