@@ -57,7 +57,6 @@ void show_entry_row(gui::Ui const& area, gui::Response const& response, Row cons
         paint_selected(area);
     else if (response.hovered)
         area.painter().fill(place, 6, palette.line);
-    if (response.focused) area.painter().stroke(place.shrunk(1), 6, 2, palette.focus_ring);
 
     bool const is_video = row.is(MediaKind::Video);
     if (is_video)
@@ -67,8 +66,9 @@ void show_entry_row(gui::Ui const& area, gui::Response const& response, Row cons
                place.bottom};
     names.right = std::max(names.left, names.right);
     if (shown) names.right = paint_details(area, names, shown->details, palette.ink_3);
-    auto const name = row.is_folder() ? area.layout(row.entry.name + "/", gui::strong(13))
-                                      : area.layout(row.entry.name, gui::body(13));
+    auto const name = area.layout(row.is_folder() ? row.entry.name + "/" : row.entry.name,
+                                  row.is_folder() ? gui::strong(13) : gui::body(13),
+                                  {.width = std::max(names.width(), 1.f), .rows = 1});
     paint_line(area.clipped(names).painter(), names.left, middle, name,
                row.is_folder() || is_video ? palette.ink_1 : palette.ink_2);
 
@@ -77,6 +77,7 @@ void show_entry_row(gui::Ui const& area, gui::Response const& response, Row cons
     Rect const date{place.right - date_width, place.top, place.right, place.bottom};
     paint_line(area.clipped(date).painter(), date.left + 8, middle, area.layout(row.date, column_text),
                palette.ink_3);
+    if (response.focused) area.painter().stroke(place, 6, 2, palette.focus_ring);
 }
 
 } // namespace AiSelkwin::ui::files

@@ -63,7 +63,7 @@ private:
     void copy_selection(bool cut, gui::Context& context);
     void paste();
     void drop(std::vector<Path> files);
-    [[nodiscard]] bool elsewhere_soon(); // then nothing is written here, and the user is told
+    [[nodiscard]] bool must_wait(); // another folder is about to open: tells the user to try again
     void rename_selected();
     void rename(Path const& path, std::string const& name);
     void ask_about_trash(gui::Ui const& ui);

@@ -20,12 +20,12 @@ using core::path_parts::same;
 constexpr std::size_t most_awaited = 4; // twice as many as are made at a time
 constexpr std::size_t most_kept = 400;
 
-std::optional<gui::Picture> read_picture(std::filesystem::path const& path) {
+gui::Picture read_picture(std::filesystem::path const& path) {
     auto const file = core::files::read_file(path);
-    if (!file) return std::nullopt;
+    if (!file) return {};
     auto pixels = core::media::png::decode(std::as_bytes(std::span(*file)));
-    if (!pixels) return std::nullopt;
-    return gui::Picture{pixels->width, pixels->height, std::move(pixels->rgba)};
+    if (!pixels) return {};
+    return {pixels->width, pixels->height, std::move(pixels->rgba)};
 }
 
 } // namespace
@@ -87,11 +87,11 @@ void Pictures::decode(gui::Context& context, std::string const& path, std::files
     decoding_.start(
         "slk-picture " + path,
         [picture = std::move(picture)](core::CancelToken const&) { return read_picture(picture); },
-        [this, &context, path](std::optional<std::optional<gui::Picture>> decoded) {
+        [this, &context, path](std::optional<gui::Picture> decoded) {
             auto const found = entries_.find(path);
             if (found == entries_.end()) return;
-            if (decoded && *decoded)
-                found->second.shown.picture = context.texture("file-thumbnail", **std::move(decoded));
+            if (decoded && decoded->width > 0)
+                found->second.shown.picture = context.texture("file-thumbnail", *std::move(decoded));
             arrived(found->second);
         });
 }

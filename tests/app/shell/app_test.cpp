@@ -110,9 +110,30 @@ TEST(App, ShowsTheFolderBesideTheFilmAndWhatAppearsInIt) {
     bench.until([&] { return bench.app->files().names() == Names{"film.mp4"}; });
     bench.frame();
     EXPECT_TRUE(bench.shows("film.mp4"));
+    auto const row = bench.context.last().named("film.mp4")->rect.centre();
+    bench.frame({gui::FilesHovering{.at = row, .files = {small_film()}}});
+    EXPECT_FALSE(bench.shows(tr("Drop.Veil"))) << "they would be copied into the folder";
     fs::copy_file(small_film(), films / "cut.mp4");
     bench.frame({gui::KeyPressed{gui::Key::F5}});
     bench.until([&] { return bench.app->files().names() == Names{"cut.mp4", "film.mp4"}; });
+}
+
+TEST(App, PlaysAFilmOfAFolderThatTheUserChose) {
+    Bench bench;
+    auto const films = bench.folder.path() / "films";
+    fs::create_directories(films);
+    fs::copy_file(small_film(), films / "film.mp4");
+    bench.chosen = films;
+    bench.start();
+    bench.frame();
+    bench.click(tr("FileBrowser.OpenFolder"));
+    bench.until([&] { return bench.shows("film.mp4"); });
+    EXPECT_EQ(bench.questions.front().title, tr("FileBrowser.PickTitle"));
+    bench.click("film.mp4");
+    bench.click("film.mp4");
+    bench.until_open(films / "film.mp4");
+    bench.frame({gui::KeyPressed{gui::Key::Space}}); // though the list has the keyboard
+    bench.until([&] { return bench.app->player().position() > core::Duration{}; });
 }
 
 TEST(App, SaysOnceThatNothingIsSaved) {

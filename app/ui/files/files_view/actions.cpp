@@ -84,7 +84,7 @@ void FilesView::start(Action action, gui::Context& context) {
     case Action::Rename:
         return rename_selected();
     case Action::Delete:
-        to_trash_ = selection_.paths();
+        if (!trashing_) to_trash_ = selection_.paths();
     }
 }
 
@@ -97,14 +97,14 @@ void FilesView::copy_selection(bool cut, gui::Context& context) {
     context.copy(clipboard_.text);
 }
 
-bool FilesView::elsewhere_soon() {
+bool FilesView::must_wait() {
     if (!opening_ || core::path_parts::same(*opening_, *folder_)) return false;
     message_ = tr("FileBrowser.FolderOpening");
     return true;
 }
 
 void FilesView::paste() {
-    if (!folder_ || clipboard_.entries.empty() || elsewhere_soon()) return;
+    if (!folder_ || clipboard_.entries.empty() || must_wait()) return;
     auto from = std::exchange(clipboard_, {}); // what cannot be pasted comes back
     Transfer files{.kind = from.cut ? Transfer::Kind::Move : Transfer::Kind::Paste,
                    .entries = from.entries,
@@ -113,7 +113,7 @@ void FilesView::paste() {
 }
 
 void FilesView::drop(std::vector<Path> files) {
-    if (!elsewhere_soon())
+    if (!must_wait())
         transfer({.kind = Transfer::Kind::Drop, .entries = std::move(files), .folder = *folder_}, {});
 }
 

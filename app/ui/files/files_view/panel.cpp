@@ -1,6 +1,7 @@
 // The file browser's card above its list: the title that folds it, the buttons, the folder and the message.
 
 #include "app/ui/files/files_view.h"
+#include "app/ui/look/progress_bar.h"
 #include "app/ui/look/relief.h"
 #include "app/ui/look/theme.h"
 #include "app/ui/look/widgets.h"
@@ -123,16 +124,27 @@ void FilesView::show_buttons(Ui const& ui) {
     if (clicked(tr("FileBrowser.OpenFolder"), true, draw_folder)) wishes_->push(session::wish::PickFolder{});
 }
 
+// The folder from the left, the message from the right, and between them a bar while files are copied or moved.
 void FilesView::show_folder_line(Ui const& ui, Rect line) const {
+    constexpr float bar_width = 120, apart = 12;
     auto const& palette = theme::palette_for(ui.context());
     auto const message = ui.layout(message_, line_text, {.width = line.width(), .rows = 1});
-    float const taken = message_.empty() ? 0 : message.width() + 12;
+    Rect room = line;
+    if (!message_.empty()) {
+        Rect const place{line.right - message.width(), line.top, line.right, line.bottom};
+        ui.painter().text(place.corner(), message, palette.ink_2);
+        ui.sense(place, "message", gui::Senses::Nothing, {.role = gui::Role::Notice, .name = message_});
+        room.right = place.left - apart;
+    }
+    if (transfers_ > 0) {
+        Rect const bar{room.right - bar_width, line.top, room.right, line.bottom};
+        progress_bar::show(ui, bar, message_, std::nullopt);
+        room.right = bar.left - apart;
+    }
     std::string const whole =
         folder_ ? core::path_parts::display(*folder_) : std::string(tr("FileBrowser.Empty"));
-    auto const shown = end_that_fits(ui, whole, std::max(0.f, line.width() - taken));
+    auto const shown = end_that_fits(ui, whole, std::max(0.f, room.width()));
     ui.clipped(line).painter().text(line.corner(), shown, palette.ink_3);
-    if (!message_.empty())
-        ui.clipped(line).painter().text({line.right - message.width(), line.top}, message, palette.ink_2);
     auto const response =
         ui.sense(line, "folder", gui::Senses::Nothing, {.role = gui::Role::Label, .name = shown.text()});
     if (folder_) ui.tooltip(response, message.cut() ? whole + "\n" + message_ : whole);
