@@ -17,23 +17,37 @@ struct Vertex {
     float u, v; // of its texture, 0 to 1; in pixels where that is the glyph atlas
     Colour colour;
 };
+constexpr float white_spot = 1.5f; // in the atlas, both across and down, for shapes without a picture
+
+// What one call of a painter made. Its indices stand among those of its command, in the same order.
+struct Shape {
+    Rect bounds;
+    std::uint32_t first_vertex;
+    std::uint32_t vertices;
+    std::uint32_t first_index;
+    std::uint32_t indices;
+};
 
 struct DrawCommand {
     Rect clip;
     std::shared_ptr<Texture::Data> texture; // none: the glyph atlas
     std::uint32_t first_index;
     std::uint32_t indices;
+    std::uint32_t first_shape;
+    std::uint32_t shapes;
 };
 
 struct DrawList {
     std::vector<Vertex> vertices;
     std::vector<std::uint32_t> indices;
+    std::vector<Shape> shapes;
     std::vector<DrawCommand> commands;
     bool sealed = false; // the next shape starts a command of its own
 
     void clear() {
         vertices.clear();
         indices.clear();
+        shapes.clear();
         commands.clear();
         sealed = false;
     }

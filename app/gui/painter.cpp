@@ -18,7 +18,7 @@ struct TexturePlace {
     bool plain = true;
 
     Point at(Point p) const {
-        if (plain) return {1.5f, 1.5f};
+        if (plain) return {white_spot, white_spot};
         return {part.left + (p.x - rect.left) / rect.width() * part.width(),
                 part.top + (p.y - rect.top) / rect.height() * part.height()};
     }
@@ -30,16 +30,27 @@ class Mesh {
 public:
     Mesh(DrawList& list, Rect clip, std::shared_ptr<Texture::Data> const& texture = {},
          TexturePlace place = {})
-        : list_(list), place_(place) {
+        : list_(list), place_(place), first_vertex_(next()), first_index_(index()) {
         auto& commands = list.commands;
         if (commands.empty() || list.sealed || commands.back().texture != texture ||
             commands.back().clip != clip)
-            commands.push_back({clip, texture, static_cast<std::uint32_t>(list.indices.size()), 0});
+            commands.push_back({clip, texture, first_index_, 0, shape(), 0});
         list.sealed = false;
     }
     ~Mesh() {
+        if (index() == first_index_) return;
         DrawCommand& command = list_.commands.back();
-        command.indices = static_cast<std::uint32_t>(list_.indices.size()) - command.first_index;
+        Point const first = list_.vertices[first_vertex_].at;
+        Rect bounds{first.x, first.y, first.x, first.y};
+        for (std::uint32_t i = first_vertex_ + 1; i < next(); i++) {
+            Point const at = list_.vertices[i].at;
+            bounds = {std::min(bounds.left, at.x), std::min(bounds.top, at.y), std::max(bounds.right, at.x),
+                      std::max(bounds.bottom, at.y)};
+        }
+        list_.shapes.push_back(
+            {bounds, first_vertex_, next() - first_vertex_, first_index_, index() - first_index_});
+        command.indices = index() - command.first_index;
+        command.shapes = shape() - command.first_shape;
     }
     Mesh(Mesh const&) = delete;
     Mesh& operator=(Mesh const&) = delete;
@@ -68,8 +79,12 @@ public:
     }
 
 private:
+    std::uint32_t index() const { return static_cast<std::uint32_t>(list_.indices.size()); }
+    std::uint32_t shape() const { return static_cast<std::uint32_t>(list_.shapes.size()); }
+
     DrawList& list_;
     TexturePlace place_;
+    std::uint32_t first_vertex_, first_index_;
 };
 
 struct Direction {

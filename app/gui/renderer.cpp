@@ -17,13 +17,14 @@ layout(location = 0) in vec2 at;
 layout(location = 1) in vec2 texture_at;
 layout(location = 2) in vec4 colour;
 uniform vec2 points_to_screen;
+uniform float upwards;
 uniform float texture_scale;
 out vec2 place;
 out vec4 tint;
 void main() {
     place = texture_at * texture_scale;
     tint = colour;
-    gl_Position = vec4(at.x * points_to_screen.x - 1, 1 - at.y * points_to_screen.y, 0, 1);
+    gl_Position = vec4(at.x * points_to_screen.x - 1, upwards * (1 - at.y * points_to_screen.y), 0, 1);
 })";
 
 constexpr char const* picture_shader = R"(#version 330 core
@@ -32,6 +33,11 @@ in vec4 tint;
 uniform sampler2D plane_0;
 out vec4 pixel;
 void main() { pixel = tint * texture(plane_0, place); })";
+
+constexpr char const* plain_shader = R"(#version 330 core
+in vec4 tint;
+out vec4 pixel;
+void main() { pixel = tint; })";
 
 constexpr char const* video_shader = R"(#version 330 core
 in vec2 place;
@@ -55,6 +61,7 @@ std::expected<std::unique_ptr<Renderer>, std::string> Renderer::start(QOpenGLExt
     std::unique_ptr<Renderer> renderer(new Renderer(gl));
     renderer->pictures_ = TRY(renderer->build(picture_shader));
     renderer->videos_ = TRY(renderer->build(video_shader));
+    renderer->plain_ = TRY(renderer->build(plain_shader));
     renderer->make_buffers();
     return renderer;
 }
@@ -88,6 +95,7 @@ void Renderer::make_buffers() {
     gl_.glGetIntegerv(GL_MAX_TEXTURE_SIZE, &largest);
     largest_texture_ = static_cast<std::uint32_t>(largest);
     if (auto const* name = gl_.glGetString(GL_RENDERER)) graphics_card_ = reinterpret_cast<char const*>(name);
+    if (graphics_card_.starts_with("llvmpipe") || graphics_card_.starts_with("softpipe")) kept_.emplace(gl_);
 }
 
 std::expected<Renderer::Program, std::string> Renderer::build(char const* fragment_source) {
@@ -110,6 +118,7 @@ std::expected<Renderer::Program, std::string> Renderer::build(char const* fragme
     }
     gl_.glUseProgram(program.name);
     program.points_to_screen = gl_.glGetUniformLocation(program.name, "points_to_screen");
+    program.upwards = gl_.glGetUniformLocation(program.name, "upwards");
     program.texture_scale = gl_.glGetUniformLocation(program.name, "texture_scale");
     program.to_rgb = gl_.glGetUniformLocation(program.name, "to_rgb");
     for (int plane = 0; plane < 3; plane++) {
@@ -122,6 +131,8 @@ std::expected<Renderer::Program, std::string> Renderer::build(char const* fragme
 void Renderer::upload_glyphs(Fonts& fonts) {
     Fonts::ChangedRows const changed = fonts.take_changes();
     if (changed.end <= changed.first) return;
+    if (changed.first == 0 && changed.end == Fonts::atlas_side)
+        changes_.forget(); // other glyphs, same places
     gl_.glActiveTexture(GL_TEXTURE0);
     gl_.glBindTexture(GL_TEXTURE_2D, atlas_);
     gl_.glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
@@ -134,8 +145,8 @@ void Renderer::upload_glyphs(Fonts& fonts) {
 
 // The card keeps a picture's memory for as long as its size stays the same: a playing video only sends
 // samples.
-void Renderer::upload_plane(Texture::Data& texture, std::size_t plane, Plane const& pixels, bool colours) {
-    GLenum const format = colours ? GL_RGBA : GL_RED;
+void Renderer::upload_plane(Texture::Data& texture, std::size_t plane, Plane const& pixels, GLenum order) {
+    bool const colours = order != GL_RED;
     auto const width = static_cast<GLsizei>(pixels.width);
     auto const height = static_cast<GLsizei>(pixels.height);
     std::uint64_t const extent =
@@ -149,17 +160,17 @@ void Renderer::upload_plane(Texture::Data& texture, std::size_t plane, Plane con
         gl_.glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
         gl_.glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
         gl_.glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-        gl_.glTexImage2D(GL_TEXTURE_2D, 0, colours ? GL_RGBA8 : GL_R8, width, height, 0, format,
-                         GL_UNSIGNED_BYTE, pixels.pixels);
+        gl_.glTexImage2D(GL_TEXTURE_2D, 0, static_cast<GLint>(KeptFrame::memory_for(order)), width, height, 0,
+                         order, GL_UNSIGNED_BYTE, pixels.pixels);
     } else {
-        gl_.glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, format, GL_UNSIGNED_BYTE, pixels.pixels);
+        gl_.glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, order, GL_UNSIGNED_BYTE, pixels.pixels);
     }
 }
 
 void Renderer::upload(Texture::Data& texture) {
     if (!texture.content) return;
     TextureContent const content = *std::exchange(texture.content, std::nullopt);
-    std::size_t const planes = std::holds_alternative<VideoPicture>(content) ? 3 : 1;
+    std::size_t const planes = std::holds_alternative<VideoPicture>(content) && !kept_ ? 3 : 1;
     if (texture.width == 0 || texture.height == 0 || texture.width > largest_texture_ ||
         texture.height > largest_texture_) {
         logger.warn("the picture \"{}\" of {} × {} pixels cannot be shown", texture.name, texture.width,
@@ -175,26 +186,32 @@ void Renderer::upload(Texture::Data& texture) {
     }
     gl_.glActiveTexture(GL_TEXTURE0);
     texture.to_rgb.reset();
+    texture.opaque = false;
     aiselkwin_core::match(
         content,
         [&](Picture const& picture) {
             upload_plane(
                 texture, 0,
-                {picture.pixels.data(), picture.width, picture.height, std::size_t{picture.width} * 4}, true);
+                {picture.pixels.data(), picture.width, picture.height, std::size_t{picture.width} * 4},
+                GL_RGBA);
         },
-        [&](SharedPicture const& picture) { upload_plane(texture, 0, picture.rgba, true); },
+        [&](SharedPicture const& picture) { upload_plane(texture, 0, picture.rgba, GL_RGBA); },
         [&](VideoPicture const& picture) {
-            upload_plane(texture, 0, picture.y, false);
-            upload_plane(texture, 1, picture.u, false);
-            upload_plane(texture, 2, picture.v, false);
+            if (kept_) {
+                texture.opaque = true;
+                return upload_plane(texture, 0, kept_->converted(picture), KeptFrame::order);
+            }
+            upload_plane(texture, 0, picture.y, GL_RED);
+            upload_plane(texture, 1, picture.u, GL_RED);
+            upload_plane(texture, 2, picture.v, GL_RED);
             texture.to_rgb = picture.to_rgb;
         });
 }
 
-void Renderer::use(Texture::Data* texture, Size area) {
-    Program const& program = texture && texture->to_rgb ? videos_ : pictures_;
+void Renderer::use(Program const& program, Texture::Data const* texture, Size area) {
     gl_.glUseProgram(program.name);
     gl_.glUniform2f(program.points_to_screen, 2 / area.width, 2 / area.height);
+    gl_.glUniform1f(program.upwards, kept_ ? -1 : 1);
     gl_.glUniform1f(program.texture_scale, texture ? 1 : 1.f / Fonts::atlas_side);
     if (texture && texture->to_rgb) gl_.glUniform4fv(program.to_rgb, 3, texture->to_rgb->front().data());
     std::size_t const planes = texture ? texture->names.size() : 1;
@@ -206,43 +223,91 @@ void Renderer::use(Texture::Data* texture, Size area) {
 
 void Renderer::draw(Canvas& canvas, Size area, int width, int height) {
     upload_glyphs(canvas.fonts);
+    for (auto const& [layer, list] : canvas.layers)
+        for (DrawCommand const& command : list.commands)
+            if (command.texture) upload(*command.texture);
+
+    Frame frame{area, canvas.density, height, {}};
+    std::vector<Part> parts{{{0, 0, width, height}}};
+    if (kept_) {
+        if (kept_->begin(width, height)) changes_.forget();
+        frame.cover = find_cover(canvas);
+        parts = divided(changes_.since_last(canvas, width, height), frame.cover);
+    }
     gl_.glViewport(0, 0, width, height);
-    gl_.glDisable(GL_SCISSOR_TEST);
-    gl_.glClearColor(0, 0, 0, 1);
-    gl_.glClear(GL_COLOR_BUFFER_BIT);
     gl_.glEnable(GL_SCISSOR_TEST);
     gl_.glEnable(GL_BLEND);
     gl_.glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    gl_.glClearColor(0, 0, 0, 1);
+    for (Part const& part : parts)
+        if (!part.covered) {
+            cut(frame, part.place);
+            gl_.glClear(GL_COLOR_BUFFER_BIT);
+        }
     gl_.glBindVertexArray(vertex_array_);
-
-    for (auto& [layer, list] : canvas.layers) {
+    for (auto const& [layer, list] : canvas.layers) {
         if (list.indices.empty()) continue;
         gl_.glBindBuffer(GL_ARRAY_BUFFER, vertices_);
         gl_.glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(list.vertices.size() * sizeof(Vertex)),
                          list.vertices.data(), GL_STREAM_DRAW);
-        gl_.glBufferData(GL_ELEMENT_ARRAY_BUFFER,
-                         static_cast<GLsizeiptr>(list.indices.size() * sizeof(std::uint32_t)),
-                         list.indices.data(), GL_STREAM_DRAW);
-        std::optional<Texture::Data*> in_use;
-        for (DrawCommand const& command : list.commands) {
-            auto const pixels = [&](float points) {
-                return static_cast<GLint>(std::lround(points * canvas.density));
-            };
-            GLint const left = pixels(command.clip.left), right = pixels(command.clip.right);
-            GLint const top = pixels(command.clip.top), bottom = pixels(command.clip.bottom);
-            if (command.indices == 0 || right <= left || bottom <= top) continue;
-            Texture::Data* const texture = command.texture.get();
-            if (texture) {
-                upload(*texture);
-                if (texture->names.empty()) continue;
-            }
-            if (in_use != texture || texture) use(texture, area);
-            in_use = texture;
-            gl_.glScissor(left, height - bottom, right - left, bottom - top);
-            gl_.glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(command.indices), GL_UNSIGNED_INT,
-                               offset(std::size_t{command.first_index} * sizeof(std::uint32_t)));
+        for (Part const& part : parts)
+            paint(frame, layer, list, part);
+    }
+    if (kept_) kept_->show();
+}
+
+void Renderer::paint(Frame const& frame, int layer, DrawList const& list, Part const& part) {
+    if (part.covered && layer < frame.cover->layer) return;
+    std::size_t first = 0;
+    if (part.covered && layer == frame.cover->layer) {
+        kept_->copy(*list.commands[frame.cover->command].texture, *frame.cover, part.place);
+        first = frame.cover->command + 1;
+    }
+    auto const runs = gather(frame, list, first, part.place);
+    gl_.glBufferData(GL_ELEMENT_ARRAY_BUFFER,
+                     static_cast<GLsizeiptr>(gathered_.size() * sizeof(std::uint32_t)), gathered_.data(),
+                     GL_STREAM_DRAW);
+    Run const* before = nullptr;
+    for (Run const& run : runs) {
+        Texture::Data const* const texture = run.command->texture.get();
+        if (!before || texture || before->command->texture || before->plain != run.plain)
+            use(run.plain ? plain_ : texture && texture->to_rgb ? videos_ : pictures_, texture, frame.area);
+        before = &run;
+        cut(frame, pixels_of(run.command->clip, frame.density).common(part.place));
+        gl_.glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(run.indices), GL_UNSIGNED_INT,
+                           offset(std::size_t{run.first} * sizeof(std::uint32_t)));
+    }
+}
+
+// The shapes that leave a trace in this part, from a command on.
+std::vector<Renderer::Run> Renderer::gather(Frame const& frame, DrawList const& list, std::size_t first,
+                                            PixelRect const& part) {
+    constexpr int large = 4000; // pixels
+    std::vector<Run> runs;
+    gathered_.clear();
+    for (std::size_t c = first; c < list.commands.size(); c++) {
+        DrawCommand const& command = list.commands[c];
+        if (command.texture && command.texture->names.empty()) continue; // it could not be uploaded
+        for (std::uint32_t i = command.first_shape; i < command.first_shape + command.shapes; i++) {
+            Shape const& shape = list.shapes[i];
+            PixelRect const seen = pixels_of(shape, command, frame.density).common(part);
+            if (seen.empty()) continue;
+            bool const plain = kept_ && !command.texture &&
+                               list.vertices[shape.first_vertex].u == white_spot &&
+                               seen.width() * seen.height() > large;
+            if (runs.empty() || runs.back().command != &command || runs.back().plain != plain)
+                runs.push_back({&command, plain, static_cast<std::uint32_t>(gathered_.size()), 0});
+            auto const indices = list.indices.begin() + shape.first_index;
+            gathered_.insert(gathered_.end(), indices, indices + shape.indices);
+            runs.back().indices += shape.indices;
         }
     }
+    return runs;
+}
+
+// OpenGL counts rows from the bottom, except in the kept frame.
+void Renderer::cut(Frame const& frame, PixelRect const& to) {
+    gl_.glScissor(to.left, kept_ ? to.top : frame.height - to.bottom, to.width(), to.height());
 }
 
 void Renderer::discard_textures() {

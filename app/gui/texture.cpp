@@ -38,6 +38,8 @@ void Texture::replace(TextureContent content) {
             data_->height = picture.y.height;
         });
     data_->content = std::move(content);
+    static std::uint64_t contents = 0;
+    data_->stamp = ++contents;
 }
 
 std::string const& Texture::name() const {

@@ -21,6 +21,7 @@ struct Texture::Data {
 
     std::string name;
     std::optional<TextureContent> content; // not yet sent to the graphics card
+    std::uint64_t stamp = 0;               // another one for each content of each texture
     std::uint32_t width = 0;
     std::uint32_t height = 0;
 
@@ -28,6 +29,7 @@ struct Texture::Data {
     std::vector<std::uint32_t> names;   // one, or one for each plane
     std::vector<std::uint64_t> extents; // what they were made for
     std::optional<std::array<std::array<float, 4>, 3>> to_rgb;
+    bool opaque = false;
     std::shared_ptr<Discarded> discarded;
 };
 

@@ -99,6 +99,7 @@ bool Playback::advance(gui::Context& context) {
     take_pictures();
     if (feed_over_) take_end();
     obey(controller_.go_on());
+    take_pictures(); // for what it goes on to; nothing else would wake the window for them
     bool const changed = controller_.tick(context.now());
     if (changed) upload(context);
     if (!controller_.media().has_picture && !failure_)
