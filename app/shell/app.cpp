@@ -200,19 +200,19 @@ void App::serve(session::Wish const& wish) {
         [&](KeepVolume volume) {
             settings_.change([&](auto& settings) { settings.volume = volume.percent; });
         },
-        [&](RenewSound) { renew_sound(); }, [&](LeavePreview) {},
+        [&](RenewSound) { renew_sound(); }, [&](LeavePreview) { player_.leave_preview(); },
         [&](Notify const& notice) { notify(notice.text); },
-        [&](DrivePlayer const& drive) { player_.route_command(drive.command); },
+        [&](DrivePlayer const& drive) { player_.command_film(drive.command); },
         [&](SetVolume volume) {
             player_.set_volume(volume.percent);
             settings_.change([&](auto& settings) { settings.volume = volume.percent; });
         },
         [&](MarkSpans const& found) { mark_spans(found); }, [&](RunCommand const&) {},
-        [&](ShowPreview const&) {},
+        [&](ShowPreview const& shown) { player_.show_preview(shown.preview); },
         [&](ShowSubtitle const& made) {
             if (core::player::same_film(made.film.get(), film_.get())) player_.load_subtitle_file(made.file);
         },
-        [&](Compare const&) {},
+        [&](Compare const& wanted) { player_.compare(wanted); },
         [&](OpenFile const& open) { platform::open_in_explorer(platform::ExplorerMode::Open, open.file); },
         [&](ShowInFolder const& shown) {
             platform::open_in_explorer(platform::ExplorerMode::Reveal, shown.file);

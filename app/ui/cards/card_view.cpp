@@ -1,88 +1,159 @@
 #include "app/ui/cards/card_view.h"
 
+#include "app/ui/cards/batch_lines.h"
+#include "app/ui/cards/buttons.h"
+#include "app/ui/cards/passages.h"
+#include "app/ui/cards/state_lines.h"
 #include "app/ui/look/theme.h"
 #include "app/ui/look/widgets.h"
-#include "core/base/path_parts.h"
-#include "core/base/result.h"
 #include "core/i18n.h"
+#include "core/media/timecode.h"
+#include "core/settings.h"
 
+#include <fmt/ranges.h>
 #include <string>
+#include <utility>
 
 namespace AiSelkwin::ui::cards {
 
 namespace {
 
 namespace core = aiselkwin_core;
+namespace phase = session::card_phase;
 using core::i18n::tr;
 using core::i18n::tr_args;
+using gui::Ui;
 using session::ActionCard;
-using session::CardState;
+using widgets::ButtonKind;
 
-std::string question_text(ActionCard const& card) {
+// What the user has opened on one card.
+struct Opened {
+    bool command = false; // of files that are joined
+    bool details = false;
+    std::optional<std::string> preset{}; // its name, as far as it is written
+    bool focus_preset = false;
+};
+
+void show_inset(Ui& ui, gui::Salt salt, gui::FunctionRef<void(Ui&)> content) {
+    auto const& palette = theme::palette_for(ui.context());
+    ui.framed(
+        salt, gui::Insets::all(8),
+        [&](gui::Painter const& painter, gui::Rect box) { painter.fill(box, 8, palette.panel); }, content);
+}
+
+// Turns what stands under it over.
+void show_toggle(Ui& ui, std::string_view label, std::string_view salt, bool& open) {
+    Ui row = ui.child(ui.place({ui.rest().width(), 34}), salt, gui::Flow::Right);
+    if (!widgets::relief_button(row, label, ButtonKind::Secondary, 0, salt).clicked) return;
+    open = !open;
+    ui.context().repaint();
+}
+
+void show_inputs(Ui& ui, ActionCard const& card, session::Assembly const& assembly) {
+    auto const ink = theme::palette_for(ui.context()).ink_1;
+    for (std::size_t at = 0; at < assembly.inputs.size(); ++at) {
+        auto const& [name, length] = assembly.inputs[at];
+        auto const text =
+            length ? name + " — " + core::media::timecode::format_hms(length->whole_seconds()) : name;
+        widgets::add_small_widget(
+            ui,
+            assembly.in_a_corner()
+                ? tr_args(at == 0 ? "Card.AssembleBackground" : "Card.AssembleInset", {text})
+                : fmt::format("{}. {}", at + 1, text),
+            ink);
+    }
+    widgets::add_small_widget(ui, tr_args("Card.AssembleOutput", {card.file_name}), ink);
+}
+
+// What will run, in words that fit the work.
+void show_work(Ui& ui, ActionCard const& card, Opened& opened) {
     auto const* const command = card.as<session::card_kind::FfmpegCommand>();
-    bool const room =
-        card.in<session::card_phase::Ready>()->question == session::card_phase::Question::LittleRoom;
-    if (room && command && command->checked) return command->checked->lack_of_room().value_or("");
-    return tr_args("Card.Exists", {card.file_name});
+    auto const show_command = [&] {
+        show_inset(ui, "command", [&](Ui& box) {
+            widgets::add_small_widget(box, card.shown_command(), theme::palette_for(ui.context()).ink_1);
+        });
+    };
+    if (command && command->assembly) {
+        show_inset(ui, "inputs", [&](Ui& box) { show_inputs(box, card, *command->assembly); });
+        show_toggle(ui, tr(opened.command ? "Card.HideCommand" : "Card.ShowCommand"), "show-command",
+                    opened.command);
+        if (opened.command) show_command();
+    } else {
+        show_command();
+    }
+    if (command && command->proposed && !command->proposed->kept.empty() &&
+        !card.film->media.duration.is_zero())
+        show_passages(ui, command->proposed->kept, card.film->media.duration);
 }
 
-std::string state_text(ActionCard const& card) {
-    using namespace session::card_phase;
-    switch (card.state()) {
-    case CardState::Checking:
-        return std::string(tr("Card.Checking"));
-    case CardState::Confirm:
-        return question_text(card);
-    case CardState::Queued:
-        return std::string(tr("Card.Queued"));
-    case CardState::Running:
-        return tr_args("Card.Running", {""});
-    case CardState::Done:
-        return tr_args("Card.Created", {core::path_parts::display(card.in<Done>()->output.filename())});
-    case CardState::Failed:
-        return tr_args("Card.Failed", {card.in<Failed>()->reason});
-    case CardState::Refused: {
-        auto const* const missing = card.in<ModelMissing>();
-        return tr_args("Card.Refused", {missing ? missing->reason : card.in<Refused>()->reason});
-    }
-    case CardState::Dismissed:
-        return std::string(tr("Card.Dismissed"));
-    case CardState::Ready:
-        break;
-    }
-    return {};
+void show_details(Ui& ui, phase::Failed const& failed, Opened& opened) {
+    show_toggle(ui, tr("Card.Details"), "details", opened.details);
+    if (opened.details)
+        ui.label(fmt::to_string(fmt::join(failed.error_lines, "\n")), gui::body(12),
+                 theme::palette_for(ui.context()).ink_2);
 }
 
-void show_buttons(gui::Ui& inside, ActionCard const& card, session::Cards& cards) {
-    using widgets::ButtonKind;
-    auto const state = card.state();
-    bool const ready = state == CardState::Ready, asks = state == CardState::Confirm;
-    if (!ready && !asks && state != CardState::Queued && state != CardState::Running) return;
-    auto const id = card.id; // what a click does may move the cards
-    gui::Ui row = inside.child(inside.place({inside.rest().width(), 34}), "buttons", gui::Flow::Right);
-    bool const run = ready && widgets::relief_button(row, tr("Card.Run"), ButtonKind::Primary).clicked;
-    bool const confirm = asks && widgets::relief_button(row, tr("Card.Replace"), ButtonKind::Danger).clicked;
-    bool const cancel = widgets::relief_button(row, tr("Card.Cancel"), ButtonKind::Secondary).clicked;
-    if (run) cards.run(id);
-    if (confirm) cards.confirm(id);
-    if (cancel) cards.cancel(id);
+void show_preview_state(Ui& ui, phase::Ready const& ready) {
+    auto const& palette = theme::palette_for(ui.context());
+    if (ready.no_preview)
+        widgets::add_small_widget(ui, tr_args("Card.PreviewFailed", {*ready.no_preview}), palette.danger);
+    else if (ready.preview.under_way())
+        widgets::add_small_widget(ui, tr("Card.Previewing"), palette.ink_3);
+}
+
+void show_preset_editor(Ui& ui, ActionCard const& card, Opened& opened, session::Wishes& wishes) {
+    auto const field = widgets::text_field(ui, *opened.preset, tr("Card.PresetName"));
+    if (std::exchange(opened.focus_preset, false)) ui.context().focus(field.id);
+    auto const name = core::settings::check_preset_name(*opened.preset);
+    Ui row = ui.child(ui.place({ui.rest().width(), 34}), "preset", gui::Flow::Right);
+    Ui save = row.disabled(!name);
+    bool const wanted = widgets::relief_button(save, tr("Card.PresetSave"), ButtonKind::Primary).clicked;
+    row.place(save.used());
+    bool const cancelled = widgets::relief_button(row, tr("Card.Cancel"), ButtonKind::Secondary).clicked;
+    bool const entered = field.focused && ui.take(gui::Key::Enter) > 0;
+    if (name && (wanted || entered))
+        wishes.push(session::wish::KeepPreset{.name = *name, .command = card.command_line});
+    else if (!cancelled)
+        return;
+    opened.preset.reset();
+    ui.context().repaint();
 }
 
 } // namespace
 
-void show_card(gui::Ui& area, ActionCard const& card, session::ChatView& chat, session::Wishes&) {
+void show_card(Ui& area, ActionCard const& card, session::ChatView& chat, session::Wishes& wishes) {
     auto const& palette = theme::palette_for(area.context());
+    auto& opened = area.context().memory<Opened>(area.id("opened"));
+    std::optional<Deed> clicked;
     auto const ground = [&](gui::Painter const& painter, gui::Rect box) {
         painter.fill(box, 12, palette.panel_raised);
         painter.stroke(box, 12, 1, palette.line);
     };
-    area.framed("card", gui::Insets::all(12), ground, [&](gui::Ui& inside) {
+    gui::Rect const box = area.framed("card", gui::Insets::all(12), ground, [&](Ui& inside) {
+        inside = inside.part_of({.id = area.id("whole")});
         inside.label(card.title, gui::strong(14), palette.ink_1);
-        inside.label(card.shown_command(), gui::body(13), palette.ink_2);
-        if (auto const state = state_text(card); !state.empty())
-            inside.label(state, gui::body(13), palette.ink_2);
-        show_buttons(inside, card, chat.cards());
+        if (card.attempts && card.attempts->made > 0)
+            widgets::add_small_widget(inside,
+                                      tr_args("Card.Attempt", {std::to_string(card.attempts->made),
+                                                               std::to_string(card.attempts->limit)}),
+                                      palette.ink_3);
+        show_work(inside, card, opened);
+        show_state(inside, card);
+        if (card.in<phase::Batch>())
+            show_inset(inside, "batch", [&](Ui& lines) { show_batch(lines, card, chat.cards()); });
+        if (auto const* const failed = card.in<phase::Failed>(); failed && !failed->error_lines.empty())
+            show_details(inside, *failed, opened);
+        if (auto const* const ready = card.in<phase::Ready>()) show_preview_state(inside, *ready);
+        clicked = show_buttons(inside, card);
+        if (opened.preset) show_preset_editor(inside, card, opened, wishes);
     });
+    area.sense(box, "whole", gui::Senses::Nothing, {gui::Role::Area, card.title});
+    if (card.in<phase::Done>() && area.painter().shows(box)) chat.cards().look_at_result(card.id);
+    if (clicked == Deed::SavePreset)
+        opened = {.command = opened.command, .details = opened.details, .preset = "", .focus_preset = true};
+    if (!clicked) return;
+    carry_out(*clicked, card, area.context(), chat, wishes);
+    area.context().repaint();
 }
 
 } // namespace AiSelkwin::ui::cards

@@ -16,6 +16,27 @@ std::optional<Rect> fitted(gui::Size picture, Rect area) {
     return Rect::around(area.centre(), {picture.width * scale, picture.height * scale});
 }
 
+void show_frame(gui::Context& context, gui::Texture& texture, std::string name,
+                std::shared_ptr<player::VideoFrame const> const& frame) {
+    auto const planes = player::video_frame::planes_of(*frame);
+    if (!planes) return;
+    auto const plane = [&](player::video_frame::Plane const& from) {
+        return gui::Plane{.pixels = reinterpret_cast<std::uint8_t const*>(from.bytes.data()),
+                          .width = from.width,
+                          .height = from.height,
+                          .row_length = from.width};
+    };
+    gui::VideoPicture picture{.y = plane((*planes)[0]),
+                              .u = plane((*planes)[1]),
+                              .v = plane((*planes)[2]),
+                              .to_rgb = player::video_frame::colour_rows(frame->matrix),
+                              .owner = frame};
+    if (texture)
+        texture.replace(std::move(picture));
+    else
+        texture = context.texture(std::move(name), std::move(picture));
+}
+
 Playback::Playback(Film film, std::optional<player::SoundLink> sound, std::uint64_t generation_floor,
                    Wake wake)
     : controller_(std::move(film.media), std::move(sound), generation_floor), matrix_(film.matrix),
@@ -101,7 +122,7 @@ bool Playback::advance(gui::Context& context) {
     obey(controller_.go_on());
     take_pictures(); // for what it goes on to; nothing else would wake the window for them
     bool const changed = controller_.tick(context.now());
-    if (changed) upload(context);
+    if (changed) show_frame(context, picture_, "player-frame", controller_.shown());
     if (!controller_.media().has_picture && !failure_)
         if (auto const text = controller_.failure_text()) failure_ = Unreadable{*text};
     return changed;
@@ -133,27 +154,6 @@ void Playback::take_end() {
     } else {
         obey(controller_.picture_ended());
     }
-}
-
-void Playback::upload(gui::Context& context) {
-    auto const& frame = controller_.shown();
-    auto const planes = player::video_frame::planes_of(*frame);
-    if (!planes) return;
-    auto const plane = [&](player::video_frame::Plane const& from) {
-        return gui::Plane{.pixels = reinterpret_cast<std::uint8_t const*>(from.bytes.data()),
-                          .width = from.width,
-                          .height = from.height,
-                          .row_length = from.width};
-    };
-    gui::VideoPicture picture{.y = plane((*planes)[0]),
-                              .u = plane((*planes)[1]),
-                              .v = plane((*planes)[2]),
-                              .to_rgb = player::video_frame::colour_rows(frame->matrix),
-                              .owner = frame};
-    if (picture_)
-        picture_.replace(std::move(picture));
-    else
-        picture_ = context.texture("player-frame", std::move(picture));
 }
 
 // When the next picture is due by the player's own clock: waiting for one interval from now would fall behind

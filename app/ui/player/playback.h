@@ -8,6 +8,7 @@
 #include "core/player/controller.h"
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -15,6 +16,10 @@ namespace AiSelkwin::ui {
 
 // Where a picture of this size goes in an area, as large as it can be; nowhere when either is empty.
 std::optional<gui::Rect> fitted(gui::Size picture, gui::Rect area);
+
+// Puts a decoded picture on a texture, which is made when there is none yet.
+void show_frame(gui::Context& context, gui::Texture& texture, std::string name,
+                std::shared_ptr<aiselkwin_core::player::VideoFrame const> const& frame);
 
 class Playback {
 public:
@@ -66,7 +71,6 @@ private:
     void restart(PixelSize size);
     void take_pictures();
     void take_end();
-    void upload(gui::Context& context);
 
     aiselkwin_core::player::PlayerController controller_;
     aiselkwin_core::player::ColourMatrix matrix_;

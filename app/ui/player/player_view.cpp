@@ -2,6 +2,7 @@
 
 #include "app/ui/look/theme.h"
 #include "app/ui/look/widgets.h"
+#include "app/ui/player/comparison.h"
 #include "app/ui/player/loaded_video.h"
 #include "app/ui/player/sound_shape.h"
 #include "app/ui/player/subtitle_painter.h"
@@ -36,31 +37,34 @@ LoadedVideo const* PlayerView::loaded() const {
     return loaded_.get();
 }
 
-std::optional<std::filesystem::path> PlayerView::video() const {
-    return loaded_ ? std::optional(loaded_->film->path()) : std::nullopt;
+PlayerView::Film PlayerView::working_film() const {
+    if (interrupted_) return interrupted_->film;
+    return loaded_ ? loaded_->film : nullptr;
 }
 
-PlayerView::Film PlayerView::working_film() const {
-    if (previewing) return previewed_from_;
-    return loaded_ ? loaded_->film : nullptr;
+std::optional<std::filesystem::path> PlayerView::video() const {
+    auto const film = working_film();
+    return film ? std::optional(film->path()) : std::nullopt;
+}
+
+std::optional<Duration> PlayerView::position() const {
+    if (interrupted_) return interrupted_->position;
+    return loaded_ ? std::optional(loaded_->position()) : std::nullopt;
 }
 
 session::PlayerState PlayerView::state() const {
     session::PlayerState state{
-        .film = working_film(), .opening = opening_.has_value(), .previewing = previewing};
+        .film = working_film(), .opening = opening_.has_value(), .previewing = previewing()};
     if (auto const* const found = std::get_if<FfmpegSetup::Location>(&ffmpeg_setup.presence()))
         state.ffmpeg = found->ffmpeg;
-    if (!loaded_) return state;
+    state.position = position().value_or(Duration());
+    if (interrupted_) state.markers = interrupted_->markers;
+    if (interrupted_ || !loaded_) return state;
     auto const labels = tracks();
-    state.position = loaded_->position();
     state.markers = loaded_->markers;
     state.audio_tracks = labels.audio_labels;
     state.subtitle_tracks = labels.subtitle_labels;
     return state;
-}
-
-std::optional<Duration> PlayerView::position() const {
-    return loaded_ ? std::optional(loaded_->position()) : std::nullopt;
 }
 
 bool PlayerView::has_markers() const {
@@ -115,20 +119,25 @@ void PlayerView::take_sheet(gui::Context& context) {
 
 void PlayerView::show(Ui& ui) {
     take_in_answers(ui.context());
-    Rect const card = ui.rect();
-    Rect panel = card, bar{card.left, card.bottom, card.right, card.bottom};
+    if (comparison_) return show_comparison(ui);
     bool const has_bar = loaded_ && !notice_;
-    if (has_bar) {
-        float const height = transport::bar_height(ui.context(), card.width(), snapshot(), tracks());
-        bar.top = std::max(card.bottom - height, card.top);
-        panel.bottom = std::max(bar.top - bar_gap, card.top);
-    }
+    auto const [panel, bar] = has_bar ? places(ui, snapshot(), tracks()) : Places{ui.rect(), {}};
     play_on(ui.context(), panel);
+    follow_preview();
     Ui player = ui.child(panel, "player");
     show_panel(player);
     if (!has_bar) return;
     Ui transport = ui.child(bar, "transport");
-    show_bar(transport);
+    show_bar(transport, snapshot(), tracks());
+}
+
+PlayerView::Places PlayerView::places(Ui const& ui, transport::TransportSnapshot const& snapshot,
+                                      transport::TransportTracks const& tracks) {
+    Rect panel = ui.rect(), bar = ui.rect();
+    float const height = transport::bar_height(ui.context(), bar.width(), snapshot, tracks);
+    bar.top = std::max(bar.bottom - height, bar.top);
+    panel.bottom = std::max(bar.top - bar_gap, panel.top);
+    return {panel, bar};
 }
 
 // What the user asked for, and the picture that this leads to.
@@ -152,7 +161,7 @@ void PlayerView::show_panel(Ui& ui) {
     }
     if (loaded_) {
         show_picture(ui);
-        if (previewing) show_preview_bar(ui);
+        if (previewing()) show_preview_bar(ui);
     } else if (opening_) {
         auto const text = ui.layout(i18n::tr("Player.Opening"), gui::body(15), {.width = ui.rect().width()});
         ui.painter().text(Rect::around(ui.rect().centre(), text.size()).corner(), text, palette.ink_2);
@@ -229,12 +238,12 @@ transport::TransportTracks PlayerView::tracks() const {
     return labels;
 }
 
-void PlayerView::show_bar(Ui& ui) {
-    for (auto const& event : transport::show(ui, bar_, snapshot(), tracks()))
+void PlayerView::show_bar(Ui& ui, transport::TransportSnapshot const& snapshot,
+                          transport::TransportTracks const& tracks) {
+    for (auto const& event : transport::show(ui, bar_, snapshot, tracks))
         match(
-            event, [&](TransportCommand const& command) { commands_.push_back(command); },
+            event, [&](TransportCommand const& command) { route_command(command); },
             [&](transport::SetVolume volume) { sound_.set_volume(volume.percent); });
-    if (!commands_.empty()) ui.context().repaint();
     keep_volume();
 }
 

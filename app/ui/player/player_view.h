@@ -18,6 +18,7 @@
 #include "app/ui/player/sound_card.h"
 #include "app/ui/player/transport.h"
 #include "app/ui/settings/ffmpeg_setup.h"
+#include "core/jobs/preview.h"
 #include "core/player/markers.h"
 #include "core/player/opened_video.h"
 #include "core/player/scrub_preview.h"
@@ -33,6 +34,7 @@
 
 namespace AiSelkwin::ui {
 
+class Comparison;
 struct LoadedVideo;
 
 namespace open_status {
@@ -51,12 +53,15 @@ struct OpenRequest {
     std::optional<std::filesystem::path> ffmpeg_folder{}; // the settings'
     std::vector<TransportCommand> commands_after_open{};  // carried out once it is loaded
     bool tell_if_missing = true;                          // not for a video that nobody asked for in this run
+    // It is only looked at, in place of the working film, and kept for as long as that lasts.
+    std::shared_ptr<aiselkwin_core::jobs::preview::Preview const> preview{};
 };
 
 class PlayerView {
 public:
     using Film = std::shared_ptr<aiselkwin_core::player::OpenedVideo const>; // null: none
     using MarkersStore = aiselkwin_core::player::markers::MarkersStore;
+    using Preview = std::shared_ptr<aiselkwin_core::jobs::preview::Preview const>;
 
     PlayerView(aiselkwin_core::Wake wake, session::Wishes& wishes, std::shared_ptr<MarkersStore> markers);
     ~PlayerView();
@@ -67,17 +72,26 @@ public:
     void unload_video(std::optional<std::string> notice = {});
     [[nodiscard]] OpenStatus open_status() const;
     [[nodiscard]] LoadedVideo const* loaded() const; // app/ui/player/loaded_video.h
-    [[nodiscard]] std::optional<std::filesystem::path> video() const;
     // What the user works on: during a preview, the film that comes back after it.
     [[nodiscard]] Film working_film() const;
-    [[nodiscard]] session::PlayerState state() const; // for the conversation
+    [[nodiscard]] std::optional<std::filesystem::path> video() const;
     [[nodiscard]] std::optional<aiselkwin_core::Duration> position() const;
+    [[nodiscard]] session::PlayerState state() const; // for the conversation
     [[nodiscard]] bool has_markers() const;
     // Since the program started.
     [[nodiscard]] std::uint64_t pictures_shown() const { return pictures_shown_; }
 
-    // Carried out in the next frame, in order.
+    void show_preview(Preview preview); // until it is over, or left
+    void leave_preview();
+    [[nodiscard]] bool previewing() const { return interrupted_.has_value(); }
+
+    // A result beside the film that it was made of, until the user leaves it or another film is opened.
+    void compare(session::wish::Compare wanted);
+
+    // A key or a button of the bar: for what is on the screen.
     void route_command(TransportCommand command);
+    // For the film, whatever covers it. Carried out in the next frame that shows it, in order.
+    void command_film(TransportCommand command);
 
     // True when the file's words are now on the screen. One that was made for a video which is still being
     // opened is kept for it.
@@ -94,7 +108,6 @@ public:
     void show(gui::Ui& ui);
 
     FfmpegSetup ffmpeg_setup;
-    bool previewing = false; // a result plays in place of the working film; the shell's to say
 
 private:
     using Path = std::filesystem::path;
@@ -108,6 +121,12 @@ private:
         OpenRequest request;
         bool is_there = false;
     };
+    struct Interrupted { // by a preview, until it is loaded again
+        Film film;
+        aiselkwin_core::Duration position;
+        Markers markers;
+        Preview preview;
+    };
     struct Found {
         aiselkwin_core::player::opening::Answer answer;
         Markers markers{};
@@ -118,6 +137,8 @@ private:
     void finish_opening(std::optional<Found> found);
     void load(OpenRequest request, Film film, Markers markers);
     void say_unreadable(std::string_view detail);
+    void follow_preview();
+    [[nodiscard]] bool brings_back(OpenRequest const& request) const;
     std::optional<std::size_t> default_subtitle(Path const& video);
     void wish(session::Wish wish) { wishes_->push(std::move(wish)); }
     void take_in_answers(gui::Context& context);
@@ -132,9 +153,20 @@ private:
     void show_picture(gui::Ui& ui);
     void show_empty(gui::Ui& ui, std::string_view text, gui::Colour colour);
     void show_preview_bar(gui::Ui& ui);
+    void refuse_comparison(std::string_view reason);
+    void open_comparison(session::wish::Compare const& request,
+                         aiselkwin_core::ffmpeg::probe::MediaInfo const& result);
+    void close_comparison();
+    void show_comparison(gui::Ui& ui);
     [[nodiscard]] transport::TransportSnapshot snapshot() const;
     [[nodiscard]] transport::TransportTracks tracks() const;
-    void show_bar(gui::Ui& ui);
+    struct Places {
+        gui::Rect panel, bar;
+    };
+    static Places places(gui::Ui const& ui, transport::TransportSnapshot const& snapshot,
+                         transport::TransportTracks const& tracks);
+    void show_bar(gui::Ui& ui, transport::TransportSnapshot const& snapshot,
+                  transport::TransportTracks const& tracks);
 
     aiselkwin_core::Wake wake_;
     session::Wishes* wishes_;
@@ -143,10 +175,12 @@ private:
     aiselkwin_core::runtime::Tasks tasks_;
     std::optional<Opening> opening_;
     std::optional<OpenRequest> waiting_; // for ffmpeg
-    Film previewed_from_;                // the working film while a preview plays
+    std::optional<Interrupted> interrupted_;
     std::vector<SubtitleFile> remembered_subtitles_;
     std::optional<std::string> notice_; // why there is no video to see
     std::unique_ptr<LoadedVideo> loaded_;
+    std::optional<session::wish::Compare> to_compare_; // while the result is looked at
+    std::unique_ptr<Comparison> comparison_;           // covers the player, which waits under it
 
     std::vector<TransportCommand> commands_;
     PlayerSound sound_;

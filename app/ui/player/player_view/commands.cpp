@@ -1,5 +1,6 @@
 // What the player does for each transport command.
 
+#include "app/ui/player/comparison.h"
 #include "app/ui/player/loaded_video.h"
 #include "app/ui/player/player_view.h"
 #include "core/base/log.h"
@@ -26,6 +27,11 @@ void step(Playback& playback, bool forward) {
 } // namespace
 
 void PlayerView::route_command(TransportCommand command) {
+    if (comparison_) return comparison_->obey(command);
+    command_film(std::move(command));
+}
+
+void PlayerView::command_film(TransportCommand command) {
     commands_.push_back(std::move(command));
     wake_();
 }
@@ -37,7 +43,7 @@ void PlayerView::run_commands() {
 
 void PlayerView::run(TransportCommand const& command) {
     if (std::holds_alternative<LoadSubtitle>(command)) {
-        if (!previewing) wish(session::wish::PickSubtitle{});
+        if (!previewing()) wish(session::wish::PickSubtitle{});
         return;
     }
     if (!loaded_) return;
@@ -67,14 +73,14 @@ void PlayerView::run(TransportCommand const& command) {
         [&](Subtitle const& choice) { video.select_subtitle(choice.index); }, [](LoadSubtitle) {},
         [&](MarkIn) { set_marker(&Markers::start); }, [&](MarkOut) { set_marker(&Markers::end); },
         [&](ClearMarkers) {
-            if (previewing || video.markers == Markers{}) return;
+            if (previewing() || video.markers == Markers{}) return;
             video.markers = {};
             markers_changed();
         });
 }
 
 void PlayerView::set_marker(std::optional<Duration> Markers::*which) {
-    if (previewing) return;
+    if (previewing()) return;
     auto const position = loaded_->position();
     auto const name = which == &Markers::start ? "In" : "Out";
     auto markers = loaded_->markers;

@@ -1,5 +1,6 @@
 #include "app/ui/player/player_view.h"
 
+#include "app/ui/player/comparison.h"
 #include "app/ui/player/loaded_video.h"
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
@@ -19,6 +20,7 @@ constexpr log::Logger logger{"AiSelkwin::ui::player_view"};
 
 void PlayerView::request_open(OpenRequest request) {
     waiting_.reset();
+    close_comparison();
     if (sound_.renew()) wish(session::wish::RenewSound{});
     auto const* const known = std::get_if<FfmpegSetup::Location>(&ffmpeg_setup.presence());
     player::opening::Question question{.video = request.video,
@@ -41,29 +43,44 @@ void PlayerView::request_open(OpenRequest request) {
 }
 
 void PlayerView::make_room() {
+    if (!opening_) return; // it was given up meanwhile
     opening_->is_there = true;
-    if (!previewing) previewed_from_ = loaded_ ? loaded_->film : nullptr;
+    auto const& request = opening_->request;
+    if (request.preview && !interrupted_ && loaded_)
+        interrupted_ = {.film = loaded_->film,
+                        .position = loaded_->position(),
+                        .markers = loaded_->markers,
+                        .preview = {}};
+    if (!request.preview && !brings_back(request)) interrupted_.reset();
     close_video();
+    if (request.preview && interrupted_) interrupted_->preview = request.preview;
     notice_.reset();
 }
 
 void PlayerView::finish_opening(std::optional<Found> found) {
+    if (!opening_) return;
     auto request = std::exchange(opening_, std::nullopt).value().request;
-    if (!found) return say_unreadable("the opening thread gave no answer");
-    match(
-        found->answer, [&](Film& film) { load(std::move(request), std::move(film), found->markers); },
-        [&](player::opening::IsMissing) {
-            auto const name = path_parts::display(request.video);
-            logger.info("not opened, the file is not there: {}", name);
-            if (request.tell_if_missing) wish(session::wish::Notify{i18n::tr_args("Player.Missing", {name})});
-        },
-        [&](player::opening::NoFfmpeg) {
-            // The request keeps its commands: a video goes on where it was left, however late it opens.
-            waiting_ = std::move(request);
-            ffmpeg_setup.not_found();
-        },
-        [&](player::opening::Unreadable const& reason) { say_unreadable(reason.detail); },
-        [&](player::opening::NothingToPlay) { notice_ = std::string(i18n::tr("Player.NoVideo")); });
+    bool const was_interrupted = brings_back(request);
+    if (found)
+        match(
+            found->answer, [&](Film& film) { load(std::move(request), std::move(film), found->markers); },
+            [&](player::opening::IsMissing) {
+                auto const name = path_parts::display(request.video);
+                logger.info("not opened, the file is not there: {}", name);
+                if (request.tell_if_missing)
+                    wish(session::wish::Notify{i18n::tr_args("Player.Missing", {name})});
+                if (was_interrupted) unload_video(); // nothing to come back to
+            },
+            [&](player::opening::NoFfmpeg) {
+                // The request keeps its commands: a video goes on where it was left, however late it opens.
+                waiting_ = std::move(request);
+                ffmpeg_setup.not_found();
+            },
+            [&](player::opening::Unreadable const& reason) { say_unreadable(reason.detail); },
+            [&](player::opening::NothingToPlay) { notice_ = std::string(i18n::tr("Player.NoVideo")); });
+    else
+        say_unreadable("the opening thread gave no answer");
+    if (was_interrupted && !waiting_) interrupted_.reset();
 }
 
 void PlayerView::say_unreadable(std::string_view detail) {
@@ -72,6 +89,7 @@ void PlayerView::say_unreadable(std::string_view detail) {
 }
 
 void PlayerView::load(OpenRequest request, Film film, Markers markers) {
+    if (!request.preview) interrupted_.reset();
     ffmpeg_setup.found(film->ffmpeg);
     auto const& media = film->media;
     auto const display = ffmpeg::probe::display_size(media);
@@ -110,7 +128,7 @@ void PlayerView::load(OpenRequest request, Film film, Markers markers) {
 
 std::optional<std::size_t> PlayerView::default_subtitle(Path const& video) {
     auto choice = loaded_->tracks.find_file(video);
-    if (previewing) return choice;
+    if (previewing()) return choice;
     for (auto const& [owner, file] : std::exchange(remembered_subtitles_, {}))
         if (path_parts::same(owner, video))
             if (auto const track = loaded_->tracks.find_or_add_file(file)) choice = track;
@@ -130,7 +148,9 @@ void PlayerView::close_video() {
 }
 
 void PlayerView::unload_video(std::optional<std::string> notice) {
+    close_comparison();
     close_video();
+    interrupted_.reset();
     remembered_subtitles_.clear();
     tasks_.cancel("player-open");
     opening_.reset();
@@ -155,15 +175,15 @@ bool PlayerView::load_subtitle_file(Path const& file, std::optional<Path> const&
     auto const belongs_to = [&](Path const& video) {
         return !made_for || path_parts::same(*made_for, video);
     };
-    if (loaded_ && !previewing) {
+    if (loaded_ && !previewing()) {
         if (!belongs_to(loaded_->film->path())) return false;
         loaded_->select_subtitle(loaded_->tracks.find_or_add_file(file));
         wake_();
         return true;
     }
     std::optional<Path> video;
-    if (previewing)
-        video = previewed_from_ ? std::optional(previewed_from_->path()) : std::nullopt;
+    if (interrupted_)
+        video = interrupted_->film->path();
     else if (opening_)
         video = opening_->request.video;
     if (video && belongs_to(*video)) remembered_subtitles_.push_back({*video, file});

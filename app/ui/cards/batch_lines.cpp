@@ -1,0 +1,96 @@
+#include "app/ui/cards/batch_lines.h"
+
+#include "app/ui/look/theme.h"
+#include "app/ui/look/widgets.h"
+#include "core/base/numbers.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/i18n.h"
+
+#include <algorithm>
+#include <string>
+
+namespace AiSelkwin::ui::cards {
+
+namespace {
+
+namespace core = aiselkwin_core;
+namespace line = session::batch_line;
+using core::i18n::tr;
+using core::i18n::tr_args;
+using session::BatchLineState;
+
+std::string progress_text(core::jobs::RunningWork const& work) {
+    auto const fraction = core::jobs::fraction_of(work.progress());
+    return fraction ? core::numbers::to_text(std::clamp(*fraction, 0., 1.) * 100) + " %" : "";
+}
+
+// "clip.mov → clip.mp4"
+std::string name_of(core::jobs::batch::BatchLine const& planned) {
+    if (!planned.output) return planned.entry;
+    return planned.entry + " → " + core::path_parts::display(planned.output->filename());
+}
+
+struct Shown {
+    std::string state; // empty: there is nothing to say yet
+    gui::Colour ink;
+};
+Shown shown(BatchLineState const& state, core::jobs::batch::BatchLine const& planned,
+            theme::ThemePalette const& palette) {
+    return core::match(
+        state,
+        [&](line::Ready) {
+            return Shown{"", palette.ink_2};
+        },
+        [&](line::WouldReplace) {
+            return Shown{tr_args("Batch.WouldReplace", {core::jobs::batch::entry_name(planned)}),
+                         palette.danger};
+        },
+        [&](line::Waiting) {
+            return Shown{std::string(tr("Batch.Waiting")), palette.ink_2};
+        },
+        [&](line::Running const& running) {
+            return Shown{tr_args("Batch.Running", {progress_text(running.work)}), palette.ink_1};
+        },
+        [&](line::Created const& created) {
+            return Shown{tr_args("Batch.Done", {created.name}), palette.success};
+        },
+        [&](line::NotRun const& not_run) {
+            return Shown{tr_args("Batch.LineFailed", {not_run.reason}), palette.danger};
+        });
+}
+
+// A switch with its question beside it. True when it was turned.
+bool agreement(gui::Ui& ui, std::string const& question, bool agreed) {
+    constexpr float switch_width = 44, gap = 8, least_height = 34;
+    gui::Rect const rest = ui.rest();
+    auto const text =
+        ui.layout(question, gui::body(13), {.width = std::max(rest.width() - switch_width - gap, 1.f)});
+    gui::Rect const row = ui.place({rest.width(), std::max(text.height(), least_height)});
+    ui.painter().text({row.left + switch_width + gap, row.centre().y - text.height() / 2}, text,
+                      theme::palette_for(ui.context()).danger);
+    gui::Ui area = ui.child(row, {"agreement", question});
+    return widgets::toggle_switch(area, question, agreed, "agreed").changed;
+}
+
+} // namespace
+
+void show_batch(gui::Ui& ui, session::ActionCard const& card, session::Cards& cards) {
+    auto const& batch = *card.in<session::card_phase::Batch>();
+    auto const& palette = theme::palette_for(ui.context());
+    ui.set_gap(4);
+    for (std::size_t at = 0; at < batch.plan.size(); ++at) {
+        auto const name = name_of(batch.plan[at]);
+        auto const [state, ink] = shown(batch.lines[at], batch.plan[at], palette);
+        widgets::add_small_widget(ui, state.empty() ? name : tr_args("Batch.Line", {name, state}), ink);
+    }
+    if (auto const count = batch.count_replacing(); count > 0)
+        if (agreement(ui, tr_args("Batch.ReplaceConfirm", {std::to_string(count)}), batch.may_replace))
+            cards.agree_to_replace(card.id, !batch.may_replace);
+    if (batch.asks_for_count())
+        if (agreement(ui, tr_args("Batch.Confirm", {std::to_string(batch.plan.size())}),
+                      batch.count_confirmed))
+            cards.agree_to_count(card.id);
+}
+
+} // namespace AiSelkwin::ui::cards

@@ -1,0 +1,178 @@
+#include "app/ui/cards/buttons.h"
+
+#include "app/ui/look/widgets.h"
+#include "app/ui/look/wrapped_rows.h"
+#include "core/ffmpeg/run/job.h"
+#include "core/i18n.h"
+#include "core/media/extensions.h"
+
+#include <algorithm>
+#include <string_view>
+#include <vector>
+
+namespace AiSelkwin::ui::cards {
+
+namespace {
+
+namespace core = aiselkwin_core;
+namespace phase = session::card_phase;
+using core::i18n::tr;
+using session::ActionCard;
+using widgets::ButtonKind;
+
+struct CardButton {
+    Deed deed;
+    std::string_view key; // of its text
+    ButtonKind kind = ButtonKind::Secondary;
+    bool enabled = true;
+};
+
+bool is_unfinished(session::BatchLineState const& line) {
+    return !std::holds_alternative<session::batch_line::Created>(line) &&
+           !std::holds_alternative<session::batch_line::NotRun>(line);
+}
+
+// In the order in which people need them: what a card is for comes first.
+class Offer {
+public:
+    explicit Offer(ActionCard const& card)
+        : card_(card), command_(card.as<session::card_kind::FfmpegCommand>()) {
+        if (auto const* const done = card.in<phase::Done>()) add_results(*done);
+        add_start();
+        if (card.in<phase::ModelMissing>())
+            add(Deed::FetchModel, "Transcribe.DownloadModel", ButtonKind::Primary);
+        if (command_) add_for_command();
+        if (can_cancel()) add(Deed::Cancel, "Card.Cancel");
+        if (command_ && (card.state() == session::CardState::Ready || card.in<phase::Done>()) &&
+            !card.in<phase::Batch>())
+            add(Deed::SavePreset, "Card.SavePreset");
+    }
+    std::vector<CardButton> buttons;
+
+private:
+    void add(Deed deed, std::string_view key, ButtonKind kind = ButtonKind::Secondary, bool enabled = true) {
+        buttons.push_back({deed, key, kind, enabled});
+    }
+
+    void add_results(phase::Done const& done) {
+        bool const is_there = done.is_there.value_or(false);
+        auto const result = [&](Deed deed, std::string_view key) {
+            add(deed, key, ButtonKind::Secondary, is_there);
+        };
+        if (core::media::extensions::kind_of_extension(done.output) == core::media::MediaKind::Video) {
+            result(Deed::Read, "Card.Read");
+            result(Deed::Compare, "Card.Compare");
+        }
+        result(Deed::Open, "Card.Open");
+        result(Deed::ShowInFolder, "Card.ShowInFolder");
+        if (card_.offers_reencode())
+            add(Deed::Reencode, "Card.Reencode", ButtonKind::Primary, !done.name.under_way());
+    }
+
+    void add_start() {
+        if (auto const* const batch = card_.in<phase::Batch>()) {
+            bool any = false;
+            for (std::size_t line = 0; line < batch->lines.size(); ++line)
+                any = any || batch->runs(line);
+            if (any) add(Deed::Run, "Card.Run", ButtonKind::Primary);
+        }
+        auto const* const ready = card_.in<phase::Ready>();
+        if (!ready) return;
+        if (ready->question)
+            return add(Deed::Confirm,
+                       ready->question == phase::Question::LittleRoom ? "Card.ConfirmRunAnyway"
+                                                                      : "Card.Replace",
+                       ButtonKind::Primary);
+        bool const fits = !command_ || !command_->checked->lack_of_room();
+        add(Deed::Run, fits ? "Card.Run" : "Card.RunAnyway", ButtonKind::Primary);
+    }
+
+    void add_for_command() {
+        auto const* const ready = card_.in<phase::Ready>();
+        if (ready && !ready->preview.under_way() && !card_.film->media.duration.is_zero())
+            add(Deed::Preview, "Card.Preview");
+        auto const* const refused = card_.in<phase::Refused>();
+        if (ready || refused || card_.in<phase::Failed>() || card_.in<phase::Dismissed>())
+            add(Deed::Edit, "Card.Edit");
+        add(Deed::Copy, "Card.Copy");
+        if (refused && refused->outside_folders) add(Deed::SaveElsewhere, "Card.SaveElsewhere");
+    }
+
+    [[nodiscard]] bool can_cancel() const {
+        if (auto const* const batch = card_.in<phase::Batch>())
+            return std::ranges::any_of(batch->lines, is_unfinished);
+        return card_.in<phase::Checking>() || card_.in<phase::FetchingModel>() || card_.in<phase::Ready>() ||
+               card_.in<phase::Queued>() || card_.in<phase::Running>();
+    }
+
+    ActionCard const& card_;
+    session::card_kind::FfmpegCommand const* command_;
+};
+
+std::vector<std::string> run_arguments(session::card_kind::FfmpegCommand const& command) {
+    return command.rewritten ? *command.rewritten : core::ffmpeg::run::prepare_job(command.checked->command);
+}
+
+} // namespace
+
+std::optional<Deed> show_buttons(gui::Ui& ui, ActionCard const& card) {
+    constexpr float height = 34, gap = 8;
+    auto const buttons = Offer(card).buttons;
+    std::vector<float> widths;
+    for (auto const& button : buttons)
+        widths.push_back(widgets::button_width(ui.context(), tr(button.key)));
+    auto const rows = chat_view::wrap_rows(ui.rest().width(), height, gap, gap, widths);
+    gui::Rect const block = ui.place({ui.rest().width(), rows.height});
+    std::optional<Deed> clicked;
+    for (std::size_t i = 0; i < buttons.size(); ++i) {
+        auto const& [deed, key, kind, enabled] = buttons[i];
+        gui::Ui place = ui.child(rows.items[i].moved(block.corner()), "buttons").disabled(!enabled);
+        auto const response = widgets::relief_button(place, tr(key), kind, 0, static_cast<int>(deed));
+        if (!enabled && deed != Deed::Reencode) ui.tooltip(response, tr("Card.FileMissing"));
+        if (response.clicked) clicked = deed;
+    }
+    return clicked;
+}
+
+void carry_out(Deed deed, ActionCard const& card, gui::Context& context, session::ChatView& chat,
+               session::Wishes& wishes) {
+    auto& cards = chat.cards();
+    auto const* const command = card.as<session::card_kind::FfmpegCommand>();
+    auto const id = card.id;
+    switch (deed) {
+    case Deed::Read:
+        return wishes.push(session::wish::OpenVideo{.video = *card.result_file()});
+    case Deed::Compare:
+        return wishes.push(session::wish::Compare{.result = *card.result_file(),
+                                                  .source = card.film,
+                                                  .arguments = command ? run_arguments(*command)
+                                                                       : std::vector<std::string>()});
+    case Deed::Open:
+        return wishes.push(session::wish::OpenFile{*card.result_file()});
+    case Deed::ShowInFolder:
+        return wishes.push(session::wish::ShowInFolder{*card.result_file()});
+    case Deed::Reencode:
+        return cards.reencode(id);
+    case Deed::Run:
+        return cards.run(id);
+    case Deed::Confirm:
+        return cards.confirm(id);
+    case Deed::FetchModel:
+        return cards.fetch_model(id);
+    case Deed::Preview:
+        return cards.preview(id);
+    case Deed::Edit:
+        chat.composer.text = command && command->checked ? command->written : card.command_line;
+        return;
+    case Deed::Copy:
+        return context.copy(card.shell_command());
+    case Deed::SaveElsewhere:
+        return wishes.push(session::wish::PickOutputFolder{id});
+    case Deed::Cancel:
+        return cards.cancel(id);
+    case Deed::SavePreset:
+        return;
+    }
+}
+
+} // namespace AiSelkwin::ui::cards

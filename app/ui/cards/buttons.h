@@ -1,0 +1,35 @@
+#pragma once
+
+// The row of buttons that ends a card: what can be done with it in its state.
+
+#include "app/gui/ui.h"
+#include "app/session/chat_view.h"
+#include "app/session/wish.h"
+
+#include <optional>
+
+namespace AiSelkwin::ui::cards {
+
+enum class Deed : std::uint8_t {
+    Read, // in the player, in place of the film
+    Compare,
+    Open, // with the desktop's program for it
+    ShowInFolder,
+    Reencode,
+    Run,
+    Confirm,
+    FetchModel,
+    Preview,
+    Edit,
+    Copy,
+    SaveElsewhere,
+    Cancel,
+    SavePreset, // the card's view asks for its name
+};
+
+// Gives the one that was clicked. It is carried out once the card is drawn, since the card may change with it.
+std::optional<Deed> show_buttons(gui::Ui& ui, session::ActionCard const& card);
+void carry_out(Deed deed, session::ActionCard const& card, gui::Context& context, session::ChatView& chat,
+               session::Wishes& wishes);
+
+} // namespace AiSelkwin::ui::cards

@@ -1,0 +1,241 @@
+#include "app/ui/cards/state_lines.h"
+
+#include "app/session/card/texts.h"
+#include "app/ui/look/progress_bar.h"
+#include "app/ui/look/theme.h"
+#include "app/ui/look/widgets.h"
+#include "core/base/path_parts.h"
+#include "core/base/result.h"
+#include "core/base/text.h"
+#include "core/ffmpeg/run/expectation.h"
+#include "core/i18n.h"
+#include "core/media/extensions.h"
+#include "core/media/timecode.h"
+#include "core/net/client.h"
+#include "core/providers/base_address.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <utility>
+
+namespace AiSelkwin::ui::cards {
+
+namespace {
+
+namespace core = aiselkwin_core;
+namespace estimate = core::jobs::estimate;
+namespace kind = session::card_kind;
+namespace phase = session::card_phase;
+using core::i18n::tr;
+using core::i18n::tr_args;
+using core::media::MediaKind;
+using core::media::extensions::kind_of_extension;
+using session::ActionCard;
+using session::card_texts::decimal_text;
+
+std::string percentage(std::optional<double> fraction) {
+    return fraction ? fmt::format("{:.0f} %", std::clamp(*fraction, 0., 1.) * 100) : "";
+}
+
+std::string joined(std::vector<std::string> const& parts) {
+    return fmt::to_string(fmt::join(parts, " · "));
+}
+
+class StateLines {
+public:
+    StateLines(gui::Ui& ui, ActionCard const& card)
+        : ui_(ui), card_(card), palette_(theme::palette_for(ui.context())) {}
+
+    void operator()(phase::Checking const&) const {
+        say(tr(card_.as<kind::Translation>() ? "Translate.Reading" : "Card.Checking"), palette_.ink_3);
+    }
+
+    void operator()(phase::FetchingModel const& fetching) const {
+        constexpr std::uint64_t megabyte = 1'000'000;
+        auto const& model = *std::get<core::whisper::Missing>(card_.as<kind::Transcription>()->model).model;
+        show_bar(fetching.fraction);
+        say(tr_args("Transcribe.ModelDownloading",
+                    {std::string(model.name), fmt::format("{:.0f}", fetching.fraction * 100),
+                     std::to_string((model.size + megabyte - 1) / megabyte)}),
+            palette_.ink_2);
+    }
+
+    void operator()(phase::ModelMissing const& missing) const { announce_refusal(missing.reason); }
+    void operator()(phase::Refused const& refused) const { announce_refusal(refused.reason); }
+
+    void operator()(phase::Ready const& ready) const {
+        if (ready.question == phase::Question::ReplaceFile)
+            announce(tr_args("Card.Exists", {card_.file_name}), palette_.danger);
+        if (auto const* const translation = card_.as<kind::Translation>()) show_consent(*translation);
+        auto const* const command = card_.as<kind::FfmpegCommand>();
+        if (!command) return;
+        show_cost(*command->checked);
+        if (command->checked->picture_at_risk) say(tr("Card.PictureAtRisk"), palette_.danger);
+    }
+
+    void operator()(phase::Queued const&) const { say(tr("Card.Queued"), palette_.ink_3); }
+
+    void operator()(phase::Running const& running) const {
+        auto const progress = running.work.progress();
+        show_bar(core::jobs::fraction_of(progress));
+        say(core::text::trim(running_text(progress)), palette_.ink_2);
+    }
+
+    void operator()(phase::Done const& done) const {
+        announce(tr_args("Card.Created", {core::path_parts::display(done.output.filename())}),
+                 palette_.success);
+        if (done.facts) {
+            say(facts_text(done), palette_.ink_2);
+            if (done.facts->picture_lost) say(tr("Card.PictureLost"), palette_.danger);
+        }
+        if (done.reencode_unanswered) announce(std::string(tr("Card.ReencodeNoAnswer")), palette_.danger);
+        if (done.note) say(*done.note, palette_.ink_2);
+        if (done.quality) say(quality_text(*done.quality), palette_.ink_2);
+    }
+
+    void operator()(phase::Failed const& failed) const {
+        announce(failed.error_lines.empty()
+                     ? tr_args("Card.Failed", {failed.reason})
+                     : std::string(core::jobs::retry::failure_text(failed.error_lines)),
+                 palette_.danger);
+    }
+
+    void operator()(phase::Dismissed const&) const { say(tr("Card.Dismissed"), palette_.ink_3); }
+
+    void operator()(phase::Batch const& batch) const {
+        auto const ready = std::ranges::count_if(batch.lines, [](auto const& line) {
+            return std::holds_alternative<session::batch_line::Ready>(line);
+        });
+        auto const all = std::to_string(batch.plan.size()), runnable = std::to_string(ready);
+        auto const replacing = batch.count_replacing();
+        say(replacing == 0 ? tr_args("Batch.Summary", {all, runnable})
+                           : tr_args("Batch.SummaryReplace", {all, runnable, std::to_string(replacing)}),
+            palette_.ink_2);
+    }
+
+private:
+    void say(std::string_view text, gui::Colour colour) const {
+        if (!text.empty()) widgets::add_small_widget(ui_, text, colour);
+    }
+
+    // A line that those who do not see it are told of when it appears.
+    void announce(std::string const& text, gui::Colour colour) const {
+        auto const shown = ui_.layout(text, gui::body(13), {.width = std::max(ui_.rest().width(), 1.f)});
+        gui::Rect const place = ui_.place(shown.size());
+        ui_.painter().text(place.corner(), shown, colour);
+        ui_.sense(place, "outcome", gui::Senses::Nothing, {gui::Role::Notice, text});
+    }
+    void announce_refusal(std::string const& reason) const {
+        announce(tr_args("Card.Refused", {reason}), palette_.danger);
+    }
+
+    void show_bar(std::optional<double> fraction) const {
+        constexpr float height = 8;
+        auto const shown = fraction ? std::optional(static_cast<float>(*fraction)) : std::nullopt;
+        progress_bar::show(ui_, ui_.place({ui_.rest().width(), height}), card_.title, shown);
+    }
+
+    void show_cost(session::CheckedCommand const& checked) const {
+        constexpr auto long_work = core::seconds(60);
+        if (auto const lack = checked.lack_of_room()) return say(*lack, palette_.danger);
+        if (!checked.estimate) return;
+        auto const& [size, time] = *checked.estimate;
+        auto const time_text = estimate::work_time_text(time);
+        say(size ? tr_args("Card.Estimate", {estimate::size_text(*size), time_text})
+                 : std::string(tr("Card.EstimateSizeUnknown")),
+            palette_.ink_2);
+        if (time >= long_work) say(tr_args("Card.EstimateSlow", {time_text}), palette_.danger);
+    }
+
+    // Who will read the subtitles, before any of them is sent.
+    void show_consent(kind::Translation const& translation) const {
+        if (auto const& to = translation.provider) {
+            auto const address =
+                core::providers::catalog::base_url_for(*to->entry, to->local_server, to->server_address);
+            auto const url =
+                address ? core::net::Url::parse(*address) : std::unexpected(core::net::UrlError{});
+            bool const stays_here = url && core::net::client::is_loopback(*url);
+            say(tr_args(stays_here ? "Translate.ConsentLocal" : "Translate.ConsentRemote",
+                        {std::string(to->entry->name), to->model}),
+                palette_.ink_2);
+        }
+        if (auto const& size = translation.size)
+            say(tr_args("Translate.Counts", {std::to_string(size->cues), std::to_string(size->requests)}),
+                palette_.ink_3);
+    }
+
+    static std::string running_text(core::jobs::Progress const& progress) {
+        auto const done = percentage(core::jobs::fraction_of(progress));
+        return core::match(
+            progress, [](std::monostate) { return tr_args("Card.Running", {""}); },
+            [&](core::ffmpeg::run::ProgressUpdate const& update) {
+                if (!update.eta) return tr_args("Card.Running", {done});
+                return (done.empty() ? "" : done + " — ") + core::ffmpeg::run::progress_text(*update.eta);
+            },
+            [&](core::jobs::TranscriptionProgress const& speech) {
+                bool const extracting = speech.phase == core::jobs::TranscriptionPhase::Extracting;
+                auto const step = tr(extracting ? "Transcribe.Extracting" : "Transcribe.Recognising");
+                return tr_args("Card.RunningPhase", {std::string(step), done});
+            },
+            [](core::jobs::TranslationProgress const& translation) {
+                if (translation.thinking && translation.done == 0)
+                    return std::string(tr("Translate.Thinking"));
+                return tr_args(translation.thinking ? "Translate.ThinkingProgress" : "Translate.Progress",
+                               {std::to_string(translation.done), std::to_string(translation.total)});
+            });
+    }
+
+    // "00:00:02 · 1920x1080 · with sound · -23.0 LUFS · -1.2 dBTP"
+    static std::string facts_text(phase::Done const& done) {
+        auto const& media = done.facts->media;
+        std::vector<std::string> parts;
+        if (!media.duration.is_zero())
+            parts.push_back(core::media::timecode::format_hms(
+                static_cast<std::uint64_t>(std::llround(media.duration.seconds()))));
+        bool const has_sound = !media.audio_tracks.empty();
+        bool const is_sound = kind_of_extension(done.output) == MediaKind::Audio;
+        if (auto picture = picture_text(media); !is_sound && !picture.empty())
+            parts.push_back(std::move(picture));
+        if (!has_sound)
+            parts.emplace_back(tr("Card.NoSound"));
+        else if (!is_sound)
+            parts.emplace_back(tr("Card.WithSound"));
+        if (done.loudness) {
+            parts.push_back(tr_args("Card.Lufs", {decimal_text(*done.loudness->integrated)}));
+            parts.push_back(tr_args("Card.TruePeak", {decimal_text(*done.loudness->true_peak)}));
+        }
+        return joined(parts);
+    }
+
+    static std::string picture_text(core::ffmpeg::probe::MediaInfo const& media) {
+        if (!media.resolution) return media.video_codec ? "" : std::string(tr("Card.NoPicture"));
+        auto const sides = core::text::split_once(*media.resolution, "x");
+        bool const lies = media.rotation == 90 || media.rotation == 270;
+        return lies && sides ? fmt::format("{}x{}", sides->second, sides->first) : *media.resolution;
+    }
+
+    static std::string quality_text(core::subtitles::transcript::SubtitleQa const& found) {
+        std::vector<std::string> parts;
+        for (auto const& [key, count] : {std::pair("Subtitle.QaLongLines", found.long_lines),
+                                         {"Subtitle.QaManyLines", found.many_lines},
+                                         {"Subtitle.QaFast", found.fast},
+                                         {"Subtitle.QaOverlaps", found.overlaps},
+                                         {"Subtitle.QaShort", found.too_short}})
+            if (count > 0) parts.push_back(tr_args(key, {std::to_string(count)}));
+        return joined(parts);
+    }
+
+    gui::Ui& ui_;
+    ActionCard const& card_;
+    theme::ThemePalette const& palette_;
+};
+
+} // namespace
+
+void show_state(gui::Ui& ui, ActionCard const& card) {
+    std::visit(StateLines(ui, card), card.phase);
+}
+
+} // namespace AiSelkwin::ui::cards

@@ -1,0 +1,165 @@
+#include "app/ui/player/comparison.h"
+
+#include "app/ui/player/playback.h"
+#include "core/base/log.h"
+#include "core/base/result.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace AiSelkwin::ui {
+
+using namespace aiselkwin_core;
+using namespace transport;
+
+namespace {
+
+constexpr log::Logger logger{"AiSelkwin::ui::compare_view"};
+// Whatever the films' own are: two decoders run at once, and their pictures have to meet.
+constexpr player::FrameRate rate{25, 1};
+constexpr std::uint32_t decoded_width = 640, decoded_height = 360;
+constexpr Duration jump = seconds(10);
+constexpr std::size_t most_pairs = 64; // more than the controller goes back by
+
+enum : std::size_t { Before, After };
+
+player::PlayerMedia clock_of(Comparison::Films const& films) {
+    return {.ffmpeg = films.ffmpeg,
+            .source = films.after.file,
+            .duration = films.length,
+            .picture_end = {},
+            .frame_rate = rate};
+}
+
+} // namespace
+
+Comparison::Comparison(Films films, Wake wake)
+    : ffmpeg_(films.ffmpeg), offset_(films.offset), left_at_(films.left_at), wake_(std::move(wake)),
+      controller_(clock_of(films)), sides_{Side{std::move(films.before)}, Side{std::move(films.after)}} {
+    follow(controller_.start());
+}
+
+void Comparison::obey(TransportCommand const& command) {
+    auto const position = controller_.position();
+    auto const seek = [this](Duration target) { follow(controller_.seek(target)); };
+    auto const step = [&](bool forward) {
+        controller_.pause();
+        auto const now = controller_.frame_number();
+        seek(controller_.start_of_frame(forward ? now + 1 : now - std::min<std::uint64_t>(now, 1)));
+    };
+    match(
+        command,
+        [&](Toggle) { controller_.wants_to_play() ? controller_.pause() : follow(controller_.play()); },
+        [&](Play) { follow(controller_.play()); }, [&](Pause) { controller_.pause(); },
+        [&](Forward) { seek(position + jump); }, [&](Rewind) { seek(position - jump); },
+        [&](SeekForward const& by) { seek(position + by.by); },
+        [&](SeekBack const& by) { seek(position - by.by); }, [&](Start) { seek({}); },
+        [&](End) { seek(controller_.media().duration); }, [&](StepForward) { step(true); },
+        [&](StepBack) { step(false); },
+        [&](Stop) {
+            controller_.pause();
+            seek({});
+        },
+        [&](Seek const& to) { seek(to.to); }, [&](ClearMarkers) { leave_ = true; },
+        [](auto const&) {}); // tracks and markers belong to the player
+    wake_();
+}
+
+TransportSnapshot Comparison::snapshot() const {
+    return {.position = controller_.position(),
+            .duration = controller_.media().duration,
+            .playing = controller_.wants_to_play()};
+}
+
+void Comparison::follow(player::PictureOrder const& order) {
+    if (std::holds_alternative<player::KeepPictures>(order)) return;
+    auto const* const start_at = std::get_if<player::StartPictures>(&order);
+    pairs_.clear();
+    count_ = 0;
+    over_ = false;
+    for (auto& side : sides_) {
+        side.next = side.last = nullptr;
+        side.feed.reset();
+    }
+    if (!start_at) return;
+    feed_start_ = start_at->from;
+    generation_ = start_at->generation;
+    sides_[Before].feed = start(sides_[Before].film, feed_start_ + offset_.value_or(Duration()), generation_);
+    sides_[After].feed = start(sides_[After].film, feed_start_, generation_);
+}
+
+std::optional<VideoFeed> Comparison::start(Half const& film, Duration from, std::uint64_t generation) const {
+    auto feed = VideoFeed::start({.ffmpeg = ffmpeg_,
+                                  .source = film.file,
+                                  .overlay_subtitle = {},
+                                  .start = from,
+                                  .frame_rate = rate,
+                                  .tag = generation,
+                                  .width = decoded_width,
+                                  .height = decoded_height,
+                                  .matrix = film.matrix},
+                                 wake_);
+    if (feed) return *std::move(feed);
+    logger.warn("a half of the comparison could not start ({})", feed.error().detail);
+    return std::nullopt;
+}
+
+void Comparison::advance(gui::Context& context) {
+    take_pairs();
+    if (over_) follow(controller_.picture_ended());
+    follow(controller_.go_on());
+    take_pairs(); // for what it goes on to: nothing else would wake the window for them
+    if (controller_.tick(context.now())) upload(context);
+    if (!controller_.is<player::Playing>()) return;
+    double const interval = 1. * rate.denominator / rate.numerator;
+    double const next = interval - std::fmod(controller_.position().seconds(), interval);
+    context.repaint_after(gui::Seconds(std::max(next, 0.001)));
+}
+
+void Comparison::take_pairs() {
+    while (!over_ && controller_.wants_picture()) {
+        for (auto& side : sides_)
+            take_next(side);
+        if (std::ranges::any_of(sides_, [](Side const& side) { return side.feed && !side.next; })) return;
+        auto const at = feed_start_ + controller_.start_of_frame(count_);
+        if ((over_ = is_over(at))) return;
+        for (auto& side : sides_)
+            if (side.next) side.last = std::exchange(side.next, nullptr);
+        ++count_;
+        pairs_.push_back({at, generation_, {sides_[Before].last, sides_[After].last}});
+        if (pairs_.size() > most_pairs) pairs_.pop_front();
+        controller_.push_frame({.pixels = {}, .pts = at, .tag = generation_});
+    }
+}
+
+void Comparison::take_next(Side& side) const {
+    if (!side.feed || side.next) return;
+    if (auto picture = side.feed->next())
+        side.next = std::make_shared<player::VideoFrame const>(*std::move(picture));
+    else if (picture.error() == Nothing::Closed)
+        side.feed.reset();
+}
+
+// The result says when: the film goes on after the part that it was made of. Only where the result shows
+// nothing at all the film is compared with its length.
+bool Comparison::is_over(Duration next) const {
+    auto const& [before, after] = sides_;
+    return after.failed() ? !before.next || next >= controller_.media().duration : !after.next;
+}
+
+void Comparison::upload(gui::Context& context) {
+    auto const& now = controller_.shown();
+    auto const pair = std::ranges::find_if(
+        pairs_, [&](Pair const& one) { return one.at == now->pts && one.generation == now->tag; });
+    if (pair == pairs_.end()) return;
+    for (std::size_t half = 0; half < sides_.size(); ++half) {
+        auto& side = sides_[half];
+        auto const& picture = pair->pictures[half];
+        if (!picture || picture == side.shown) continue;
+        side.shown = picture;
+        show_frame(context, side.texture, half == Before ? "compare-0" : "compare-1", picture);
+    }
+}
+
+} // namespace AiSelkwin::ui
