@@ -1,8 +1,8 @@
 #pragma once
 
-// One proposed work, from its check to its result. What it does is its kind; how far it is, its phase. A phase
-// owns what only it needs: its workers end when the card leaves it, and a state that cannot exist cannot be
-// written down.
+// One proposed work, from its check to its result. What it does is its kind; how far it is, its phase. A
+// phase owns what only it needs: its workers end when the card leaves it, and a state that cannot exist cannot
+// be written down.
 //
 // Views read a card and call Cards with its id; only the window's thread touches either.
 

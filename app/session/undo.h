@@ -1,7 +1,8 @@
 #pragma once
 
-// Takes back the last action that created files: the user is asked, then the files go to the trash on a thread
-// of their own. Views show the question while there is one, and a notice while the files are on their way.
+// Takes back the last action that created files: the user is asked, then the files go to the trash on a
+// thread of their own. Views show the question while there is one, and a notice while the files are on their
+// way.
 
 #include "app/session/player_state.h"
 #include "app/session/rows.h"

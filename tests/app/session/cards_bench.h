@@ -1,7 +1,7 @@
 #pragma once
 
-// Cards as the application drives them, without a window: a film in a folder of its own, frames that come when
-// something wakes them, and what the conversation and the application would hear.
+// Cards as the application drives them, without a window: a film in a folder of its own, frames that come
+// when something wakes them, and what the conversation and the application would hear.
 
 #include "app/session/cards.h"
 #include "core/base/channel.h"
