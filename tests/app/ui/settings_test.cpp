@@ -3,6 +3,7 @@
 #include "core/i18n.h"
 #include "core/paths.h"
 #include "tests/support/app_bench.h"
+#include "tests/support/http_server.h"
 #include "tests/support/keyring.h"
 #include "tests/support/provider_server.h"
 
@@ -103,6 +104,44 @@ TEST(Settings, TakeOverTheOlderEditionsOnceMore) {
     EXPECT_TRUE(stored.onboarding_seen);
     EXPECT_EQ(stored.presets.size(), 1);
     fs::remove_all(folder);
+}
+
+TEST(Settings, ListTheProvidersModelsAndTestTheConnection) {
+    aiselkwin_tests::HttpServer server;
+    Bench bench;
+    bench.services.provider_address = server.url("/v1");
+    bench.open(Tab::Provider);
+    struct {
+        int status;
+        std::string_view said;
+    } const refusals[] = {
+        {401, "Settings.InvalidApiKey"}, {429, "Settings.ProbeRateLimited"}, {500, "Settings.ProbeFailed"}};
+    for (auto const& [status, said] : refusals) {
+        server.answer("/v1/models", {.status = status});
+        bench.click(tr("Settings.TestConnection"));
+        bench.until([&] { return bench.shows(tr(said)); });
+    }
+    server.answer("/v1/models", {.body = R"({"data": [{"id": "model-b"}, {"id": "model-a"}]})"});
+    bench.click(tr("Settings.Fetch"));
+    bench.until([&] { return bench.shows(core::i18n::tr_args("Settings.FoundModels", {"2"})); });
+    bench.choose(tr("Settings.ModelLabel"), "model-b");
+    bench.click(tr("Settings.Save"));
+    EXPECT_EQ(bench.stored().provider_models.at("openai"), "model-b");
+}
+
+TEST(Settings, RefuseAnAddressThatLeadsNowhere) {
+    Bench bench;
+    bench.settings.active_provider = "ollama";
+    bench.open(Tab::Provider);
+    bench.write(tr("Settings.OllamaUrl"), "localhost:11434");
+    bench.click(tr("Settings.Save"));
+    bench.frame();
+    EXPECT_TRUE(bench.shows(tr("Settings.InvalidUrl")));
+    bench.write(tr("Settings.OllamaUrl"), "http://localhost:11435/");
+    bench.frame();
+    EXPECT_FALSE(bench.shows(tr("Settings.InvalidUrl")));
+    bench.click(tr("Settings.Save"));
+    EXPECT_EQ(bench.stored().ollama_base_url, "http://localhost:11435");
 }
 
 // With the session's own keyring.
