@@ -10,6 +10,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <mutex>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -48,7 +49,10 @@ public:
             changed_.wait_until(lock, std::min(next.value_or(deadline), deadline), [this] { return woken_; });
             woken_ = false;
         }
-        FAIL() << "it did not happen within a minute";
+        std::string texts;
+        for (auto const& text : context.last().texts)
+            texts += text.text + "\n";
+        FAIL() << "it did not happen within a minute. The window shows:\n" << texts;
     }
 
     [[nodiscard]] bool shows(std::string_view text) const { return context.last().shows(text); }

@@ -2,10 +2,12 @@
 
 #include "app/ui/look/drop_down.h"
 #include "app/ui/look/widgets.h"
+#include "app/ui/settings/api_keys.h"
 #include "app/ui/settings/parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/i18n.h"
+#include "core/providers/base_address.h"
 
 #include <algorithm>
 #include <iterator>
@@ -22,6 +24,17 @@ constexpr float button_minimum = 90;
 constexpr char const* asking = "slk-models";
 
 } // namespace
+
+std::optional<ActiveProvider> whom_to_ask(core::providers::ProviderEntry const& provider,
+                                          std::string_view local_server,
+                                          std::optional<std::string> const& address,
+                                          core::SecretText const& typed) {
+    auto const own = core::providers::catalog::base_url_for(provider, local_server);
+    if (!own && !address) return std::nullopt;
+    return ActiveProvider{.base_url = address.value_or(own.value_or("")),
+                          .api_key = takes_key(provider) ? typed_key(provider.id, typed).key : std::nullopt,
+                          .entry = &provider};
+}
 
 ModelList ask_for_models(ActiveProvider const& provider, core::CancelToken const& token) {
     auto const client = core::net::client::shared_client();

@@ -17,6 +17,11 @@ namespace AiSelkwin::ui::settings {
 
 namespace core = aiselkwin_core;
 
+// None while the address is unusable. `address` stands in the place of the provider's own.
+std::optional<core::providers::ActiveProvider> whom_to_ask(core::providers::ProviderEntry const& provider,
+                                                           std::string_view local_server,
+                                                           std::optional<std::string> const& address,
+                                                           core::SecretText const& typed_key);
 using ModelList =
     std::expected<std::vector<core::providers::models::ModelInfo>, core::providers::ProviderError>;
 ModelList ask_for_models(core::providers::ActiveProvider const& provider, core::CancelToken const& token);

@@ -111,7 +111,9 @@ void ProviderTab::show(gui::Ui& area) {
     card(area, "provider", [&](gui::Ui& inside) {
         show_provider(row(inside, "provider"));
         show_key_or_address(row(inside, "key"));
-        picker_.show(inside, draft_.model, [&] { return whom_to_ask(); });
+        picker_.show(inside, draft_.model, [&] {
+            return whom_to_ask(*draft_.provider, draft_.server_address, address_, draft_.key);
+        });
     });
     read_key();
     card(area, "local server", [&](gui::Ui& inside) { server_.show(inside, server_wanted()); });
@@ -160,14 +162,6 @@ void ProviderTab::show_key(gui::Ui& row) {
     }
     if (widgets::relief_button(row, label, widgets::ButtonKind::Secondary, 90, "show key").clicked)
         draft_.key_shown = !draft_.key_shown;
-}
-
-std::optional<core::providers::ActiveProvider> ProviderTab::whom_to_ask() const {
-    auto const address = catalog::base_url_for(*draft_.provider, draft_.server_address, address_);
-    if (!address) return std::nullopt;
-    core::providers::ActiveProvider provider{.base_url = *address, .api_key = {}, .entry = draft_.provider};
-    if (takes_key(*draft_.provider)) provider.api_key = typed_key("", draft_.key).key;
-    return provider;
 }
 
 } // namespace AiSelkwin::ui::settings

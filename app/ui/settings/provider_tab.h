@@ -55,7 +55,6 @@ private:
     void show_provider(gui::Ui row);
     void show_key_or_address(gui::Ui row);
     void show_key(gui::Ui& row);
-    [[nodiscard]] std::optional<core::providers::ActiveProvider> whom_to_ask() const;
 
     ApiKeys* keys_;
     std::optional<std::string> address_;

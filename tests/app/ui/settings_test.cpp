@@ -3,6 +3,9 @@
 #include "core/i18n.h"
 #include "core/paths.h"
 #include "tests/support/app_bench.h"
+#include "tests/support/http_server.h"
+#include "tests/support/keyring.h"
+#include "tests/support/provider_server.h"
 
 #include <fstream>
 
@@ -24,6 +27,11 @@ public:
         app->open_settings(tab);
         frame();
         return *app;
+    }
+    void write(std::string_view field, std::string_view text) {
+        click(field);
+        frame({gui::KeyPressed{Key::A, {.ctrl = true}}});
+        frame({gui::Typed(text)});
     }
     void key(Key key) { frame({gui::KeyPressed{key}}); }
     void choose(std::string_view list, std::string_view item) {
@@ -96,6 +104,167 @@ TEST(Settings, TakeOverTheOlderEditionsOnceMore) {
     EXPECT_TRUE(stored.onboarding_seen);
     EXPECT_EQ(stored.presets.size(), 1);
     fs::remove_all(folder);
+}
+
+TEST(Settings, ListTheProvidersModelsAndTestTheConnection) {
+    aiselkwin_tests::HttpServer server;
+    Bench bench;
+    bench.services.provider_address = server.url("/v1");
+    bench.open(Tab::Provider);
+    struct {
+        int status;
+        std::string_view said;
+    } const refusals[] = {
+        {401, "Settings.InvalidApiKey"}, {429, "Settings.ProbeRateLimited"}, {500, "Settings.ProbeFailed"}};
+    for (auto const& [status, said] : refusals) {
+        server.answer("/v1/models", {.status = status});
+        bench.click(tr("Settings.TestConnection"));
+        bench.until([&] { return bench.shows(tr(said)); });
+    }
+    server.answer("/v1/models", {.body = R"({"data": [{"id": "model-b"}, {"id": "model-a"}]})"});
+    bench.click(tr("Settings.Fetch"));
+    bench.until([&] { return bench.shows(core::i18n::tr_args("Settings.FoundModels", {"2"})); });
+    bench.choose(tr("Settings.ModelLabel"), "model-b");
+    bench.click(tr("Settings.Save"));
+    EXPECT_EQ(bench.stored().provider_models.at("openai"), "model-b");
+}
+
+TEST(Settings, RefuseAnAddressThatLeadsNowhere) {
+    Bench bench;
+    bench.settings.active_provider = "ollama";
+    bench.open(Tab::Provider);
+    bench.write(tr("Settings.OllamaUrl"), "localhost:11434");
+    bench.click(tr("Settings.Save"));
+    bench.frame();
+    EXPECT_TRUE(bench.shows(tr("Settings.InvalidUrl")));
+    bench.write(tr("Settings.OllamaUrl"), "http://localhost:11435/");
+    bench.frame();
+    EXPECT_FALSE(bench.shows(tr("Settings.InvalidUrl")));
+    bench.click(tr("Settings.Save"));
+    EXPECT_EQ(bench.stored().ollama_base_url, "http://localhost:11435");
+}
+
+// With the session's own keyring.
+class Keys : public Bench {
+public:
+    Keys() { services.chat.turns.keys = store; }
+    ~Keys() {
+        for (auto const& entry : core::providers::catalog::entries())
+            (void)store->delete_key(entry.id);
+    }
+    void save_and_wait_for(std::string_view status) {
+        click(tr("Settings.Save"));
+        until([&] { return shows(tr(status)); });
+    }
+    // The label alone shows then: the hint in the field is gone.
+    bool key_is_there() const {
+        return std::ranges::count(context.last().texts, tr("Settings.ApiKey"), &gui::PaintedText::text) == 1;
+    }
+    std::string stored_key(std::string_view provider) const {
+        return std::string(store->get_key(provider).value().value_or(core::SecretText()).view());
+    }
+
+    std::shared_ptr<core::secrets::KeyStore const> store = std::make_shared<core::secrets::KeyStore const>(
+        std::make_unique<core::secrets::CredentialStoreBackend>());
+};
+
+TEST(SettingsKeys, AreKeptForEachProviderAndShownAgain) {
+    aiselkwin_tests::ProviderServer server;
+    Keys bench;
+    bench.services.provider_address = server.provider("openai").base_url;
+    bench.open(Tab::Provider);
+    bench.write(tr("Settings.ApiKey"), " sk-one ");
+    bench.choose(tr("Settings.ProviderLabel"), "Anthropic");
+    bench.write(tr("Settings.ApiKey"), "sk-two");
+    bench.write(tr("Settings.CustomModelHint"), "some-model");
+    bench.save_and_wait_for("Settings.Saved");
+    EXPECT_EQ(bench.stored_key("openai"), "sk-one");
+    EXPECT_EQ(bench.stored_key("anthropic"), "sk-two");
+    EXPECT_EQ(bench.app->settings().active_provider, "anthropic");
+    EXPECT_EQ(bench.app->settings().provider_models.at("anthropic"), "some-model");
+
+    // Read back from the keyring: whoever is asked for models gets it.
+    bench.click(tr("Settings.Close"));
+    bench.frame();
+    bench.app->open_settings(Tab::Provider);
+    bench.frame();
+    bench.choose(tr("Settings.ProviderLabel"), "OpenAI");
+    bench.until([&] { return bench.key_is_there(); });
+    bench.click(tr("Settings.TestConnection"));
+    bench.until([&] { return !server.requests().empty(); });
+    ASSERT_FALSE(server.requests().empty());
+    EXPECT_EQ(server.requests().front().header("authorization"), "Bearer sk-one");
+
+    bench.write(tr("Settings.ApiKey"), " ");
+    bench.save_and_wait_for("Settings.Saved");
+    EXPECT_EQ(bench.stored_key("openai"), "") << "an emptied field takes the key away";
+    EXPECT_EQ(bench.stored_key("anthropic"), "sk-two");
+}
+
+TEST(SettingsKeys, ThatAreNotStoredAreNotForgottenEither) {
+    Keys bench;
+    bench.open(Tab::Provider);
+    bench.write(tr("Settings.ApiKey"), "sk-one");
+    {
+        aiselkwin_tests::LockedKeyring const locked;
+        bench.save_and_wait_for("Settings.KeyNotSaved");
+        bench.save_and_wait_for("Settings.KeyNotSaved");
+        bench.click(tr("Settings.Close"));
+        bench.frame();
+        EXPECT_FALSE(bench.shows(tr("Settings.KeyNotSaved"))) << "it was told";
+        bench.app->open_settings(Tab::Provider);
+        bench.frame();
+        bench.write(tr("Settings.ApiKey"), "sk-two");
+        bench.click(tr("Settings.Save"));
+        bench.frame();
+        bench.click(tr("Settings.Close"));
+        bench.until([&] { return bench.shows(tr("Settings.KeyNotSaved")); });
+        bench.app->open_settings(Tab::Provider);
+        bench.frame();
+        bench.write(tr("Settings.ApiKey"), "sk-three");
+        bench.save_and_wait_for("Settings.KeyNotSaved");
+    }
+    bench.save_and_wait_for("Settings.Saved");
+    EXPECT_EQ(bench.stored_key("openai"), "sk-three");
+}
+
+TEST(SettingsKeys, WaitForAKeyringThatAsksItsOwner) {
+    aiselkwin_tests::KeyringDialog dialog;
+    Keys bench;
+    dialog.answer_next("pw");
+    ASSERT_TRUE(bench.store->set_key("openai", core::SecretText("sk-old"), core::secrets::Prompt::Allowed));
+    dialog.lock();
+    dialog.dismiss_next();
+    bench.open(Tab::General);
+    bench.frame();
+    EXPECT_FALSE(dialog.was_shown()) << "nobody looks at a key";
+    bench.click(tr("Settings.TabProvider"));
+    bench.frame();
+    bench.until([&] { return bench.shows(tr("Settings.KeyUnavailable")); });
+    EXPECT_TRUE(dialog.was_shown());
+    dialog.dismiss_next();
+    bench.write(tr("Settings.ApiKey"), "sk-one");
+    bench.save_and_wait_for("Settings.KeyNotSaved");
+    dialog.answer_next("pw");
+    bench.save_and_wait_for("Settings.Saved");
+    EXPECT_EQ(bench.stored_key("openai"), "sk-one");
+}
+
+TEST(SettingsKeys, NeverHoldTheWindowUp) {
+    Keys bench;
+    aiselkwin_tests::SilentKeyring const silent;
+    auto const start = std::chrono::steady_clock::now();
+    bench.open(Tab::Provider);
+    bench.write(tr("Settings.ApiKey"), "sk-typed");
+    bench.click(tr("Settings.Save"));
+    bench.frame();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    EXPECT_TRUE(bench.shows(tr("Settings.Saving")));
+    auto const closing = std::chrono::steady_clock::now();
+    bench.stored();
+    auto const took = std::chrono::steady_clock::now() - closing;
+    EXPECT_GE(took, std::chrono::milliseconds(1900)) << "the key may still get there";
+    EXPECT_LT(took, std::chrono::seconds(4));
 }
 
 } // namespace

@@ -1,0 +1,175 @@
+// What the settings install: a speech model and the local model server, from publishers that the test plays.
+
+#include "app/ui/look/theme.h"
+#include "app/ui/settings/local_server.h"
+#include "app/ui/settings/transcription_tab.h"
+#include "core/i18n.h"
+#include "core/paths.h"
+#include "core/sha256.h"
+#include "tests/support/http_server.h"
+#include "tests/support/live_screen.h"
+#include "tests/support/temporary_folder.h"
+
+#include <fstream>
+
+namespace AiSelkwin::ui::settings {
+namespace {
+
+namespace fs = std::filesystem;
+using aiselkwin_tests::Exchange;
+using aiselkwin_tests::HttpServer;
+using core::i18n::tr;
+using core::i18n::tr_args;
+
+std::string sum_of(std::string_view text) {
+    core::Sha256 hash;
+    hash.add(text);
+    return hash.finish();
+}
+
+struct SpeechModels : testing::Test {
+    SpeechModels() {
+        screen.draw = [this](gui::Ui& ui) {
+            theme::install_tokens(ui.context(), false);
+            tab.take_in();
+            tab.show(ui);
+        };
+        core::settings::Settings settings;
+        settings.whisper_folder = folder.path();
+        tab.open(settings);
+        screen.frame();
+    }
+    HttpServer server;
+    aiselkwin_tests::TemporaryFolder folder;
+    std::string content = std::string(200'000, 'm');
+    std::string sum = sum_of(content);
+    std::string address = server.url("/model");
+    core::whisper::WhisperModel const models[1] = {{"base", "ggml-base.bin", content.size(), sum, address}};
+    test::LiveScreen screen;
+    TranscriptionTab tab{screen.context.wake(), models};
+};
+
+TEST_F(SpeechModels, AreDownloadedWithAProgressThatCanBeCancelled) {
+    aiselkwin_tests::Gate half;
+    server.script("/model", [&](Exchange& exchange) {
+        exchange.begin(200, {{"content-length", std::to_string(content.size())}});
+        exchange.send(content.substr(0, 100'000));
+        exchange.wait_for(half);
+        exchange.send(content.substr(100'000));
+    });
+    screen.click(tr("Settings.Download"));
+    screen.until([&] { return screen.shows("base 50 %"); });
+    screen.click(tr("Settings.CancelDownload"));
+    screen.frame();
+    screen.frame();
+    EXPECT_TRUE(screen.shows(fmt::format("base: {}", tr("Settings.ModelAbsent"))));
+
+    half.open();
+    screen.click(tr("Settings.Download"));
+    screen.until([&] { return screen.shows(tr_args("Settings.Downloaded", {"base"})); });
+    EXPECT_EQ(fs::file_size(folder.path() / "ggml-base.bin"), content.size());
+}
+
+TEST_F(SpeechModels, ThatAreNotWhatTheyShouldBeAreNotKept) {
+    server.answer("/model", {.body = std::string(content.size(), 'x')});
+    screen.click(tr("Settings.Download"));
+    screen.until([&] { return screen.shows(tr("Settings.DownloadFailed")); });
+    EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+// It installs a server that notes that it was started.
+constexpr std::string_view installer = R"(
+mkdir -p "$HOME/.local/bin"
+printf '#!/bin/sh\ntouch "$HOME/serving"\nexec sleep 600\n' >"$HOME/.local/bin/ollama"
+chmod +x "$HOME/.local/bin/ollama"
+)";
+
+struct LocalServerCard : testing::Test {
+    void SetUp() override {
+        fs::remove(home / ".local/bin/ollama");
+        fs::remove(home / "serving");
+        if (core::providers::ollama_setup::find_ollama())
+            GTEST_SKIP() << "this machine has a local model server of its own";
+        publish(installer);
+        server.script("/", [this](Exchange& exchange) {
+            exchange.answer({.status = fs::exists(home / "serving") ? 200 : 503});
+        });
+        server.answer("/api/pull", {.body = R"({"status":"success"})"});
+        screen.draw = [this](gui::Ui& ui) {
+            theme::install_tokens(ui.context(), false);
+            card.take_in();
+            gui::Ui area = ui.child(ui.rest(), "card");
+            card.show(area, wanted);
+            card.ask(ui, wanted);
+        };
+        screen.frame();
+    }
+    void publish(std::string_view script) {
+        publisher.answer("/install.sh", {.body = std::string(script)});
+        publisher.answer("/sums", {.body = sum_of(script) + "  ./install.sh\n"});
+    }
+    void install() {
+        card.open();
+        screen.frame();
+        screen.click(tr("Ollama.Check"));
+        screen.until([&] { return screen.shows(tr("Ollama.NotInstalled")); });
+        screen.click(tr("Ollama.Install"));
+        screen.frame();
+        screen.frame({gui::KeyPressed{gui::Key::Tab}});
+        screen.frame({gui::KeyPressed{gui::Key::Enter}});
+    }
+    fs::path home = core::paths::home_folder().value();
+    HttpServer publisher, server;
+    test::LiveScreen screen;
+    LocalServer::Wanted wanted{server.url(), "llama3.2"};
+    LocalServer card{screen.context.wake(), [this] {
+                         return LocalServer::InstallPlan{.script_address = publisher.url("/install.sh"),
+                                                         .checksum_list_address = publisher.url("/sums"),
+                                                         .redirect_hosts = {},
+                                                         .phase = {}};
+                     }};
+};
+
+TEST_F(LocalServerCard, InstallsStartsAndFillsTheServer) {
+    install();
+    screen.until([&] { return screen.shows(tr_args("Ollama.ModelReady", {"llama3.2"})); });
+    EXPECT_TRUE(screen.shows(tr("Ollama.Running")));
+    wanted.model = "gpt-4o"; // what was chosen since is not what was fetched
+    screen.frame();
+    EXPECT_TRUE(screen.shows(tr_args("Ollama.ModelReady", {"llama3.2"})));
+}
+
+TEST_F(LocalServerCard, SaysWhyNothingWasInstalled) {
+    publisher.answer("/sums", {.body = sum_of("something else") + "  ./install.sh\n"});
+    install();
+    screen.until([&] { return screen.shows(tr("Ollama.ChecksumRefused")); });
+    EXPECT_FALSE(fs::exists(home / ".local/bin/ollama"));
+    publish("echo 'sudo: a password is required' >&2; exit 1");
+    install();
+    screen.until([&] { return screen.shows(tr("Ollama.NeedsAdministrator")); });
+    screen.click(tr("Ollama.DownloadPage"));
+    EXPECT_TRUE(screen.asked<gui::OpenLink>());
+}
+
+TEST_F(LocalServerCard, CanBeCancelledUntilTheInstallerRuns) {
+    publisher.script("/install.sh", [](Exchange& exchange) {
+        exchange.begin(200, {{"content-length", "100"}});
+        exchange.send("#");
+        exchange.wait_until_client_leaves();
+    });
+    install();
+    screen.until([&] { return screen.shows(tr("Settings.CancelDownload")); });
+    screen.click(tr("Settings.CancelDownload"));
+    screen.until([&] { return screen.shows(tr("Ollama.NotInstalled")); });
+
+    publish("touch $HOME/installing; sleep 600");
+    install();
+    screen.until([&] { return screen.shows(tr("Ollama.NoCancel")); });
+    EXPECT_FALSE(screen.shows(tr("Settings.CancelDownload")));
+    auto const now = std::chrono::steady_clock::now();
+    card.finish_by(now + std::chrono::milliseconds(300));
+    EXPECT_GE(std::chrono::steady_clock::now() - now, std::chrono::milliseconds(300));
+}
+
+} // namespace
+} // namespace AiSelkwin::ui::settings
