@@ -3,7 +3,7 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/thread.h"
-#include "core/media/timecode.h"
+#include "core/base/timecode.h"
 
 #include <algorithm>
 #include <fmt/format.h>

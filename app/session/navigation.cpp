@@ -1,9 +1,9 @@
 #include "app/session/navigation.h"
 
 #include "core/base/result.h"
+#include "core/base/timecode.h"
 #include "core/i18n.h"
 #include "core/jobs/checks.h"
-#include "core/media/timecode.h"
 
 #include <algorithm>
 #include <cstdint>

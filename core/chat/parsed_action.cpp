@@ -3,7 +3,7 @@
 #include "core/base/json.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
-#include "core/media/timecode.h"
+#include "core/base/timecode.h"
 #include "core/subtitles/translate.h"
 
 #include <algorithm>

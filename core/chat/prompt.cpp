@@ -3,11 +3,11 @@
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
+#include "core/base/timecode.h"
 #include "core/chat/prompt/actions.h"
 #include "core/chat/prompt/one_line.h"
 #include "core/chat/prompt/surface.h"
 #include "core/chat/tools/recipes.h"
-#include "core/media/timecode.h"
 
 #include <fmt/ranges.h>
 

@@ -2,7 +2,7 @@
 
 #include "core/base/numbers.h"
 #include "core/base/result.h"
-#include "core/media/timecode.h"
+#include "core/base/timecode.h"
 
 #include <fmt/format.h>
 

@@ -3,6 +3,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/base/timecode.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/allow/refused_names.h"
 #include "core/ffmpeg/catalog.h"
@@ -11,7 +12,6 @@
 #include "core/ffmpeg/gate/generator_checks.h"
 #include "core/ffmpeg/gate/input_files.h"
 #include "core/ffmpeg/gate/option_checks.h"
-#include "core/media/timecode.h"
 #include "core/safety.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
-#include "core/media/timecode.h"
+#include "core/base/timecode.h"
 
 #include <algorithm>
 

@@ -4,8 +4,8 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
+#include "core/base/timecode.h"
 #include "core/chat/history_store.h"
-#include "core/media/timecode.h"
 #include "core/paths.h"
 
 #include <cerrno>

@@ -2,8 +2,8 @@
 
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
+#include "core/base/timecode.h"
 #include "core/files.h"
-#include "core/media/timecode.h"
 #include "core/subtitles/markup.h"
 
 #include <algorithm>

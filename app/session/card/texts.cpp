@@ -4,10 +4,10 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/base/timecode.h"
 #include "core/ffmpeg/gate.h"
 #include "core/ffmpeg/run/arguments.h"
 #include "core/i18n.h"
-#include "core/media/timecode.h"
 
 #include <algorithm>
 #include <fmt/format.h>

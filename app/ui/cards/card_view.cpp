@@ -6,8 +6,8 @@
 #include "app/ui/cards/state_lines.h"
 #include "app/ui/look/theme.h"
 #include "app/ui/look/widgets.h"
+#include "core/base/timecode.h"
 #include "core/i18n.h"
-#include "core/media/timecode.h"
 #include "core/settings.h"
 
 #include <fmt/ranges.h>

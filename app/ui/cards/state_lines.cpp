@@ -7,10 +7,10 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/base/timecode.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/i18n.h"
 #include "core/media/extensions.h"
-#include "core/media/timecode.h"
 #include "core/net/client.h"
 #include "core/providers/base_address.h"
 

@@ -4,7 +4,7 @@
 #include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
-#include "core/media/timecode.h"
+#include "core/base/timecode.h"
 
 #include <algorithm>
 #include <cmath>

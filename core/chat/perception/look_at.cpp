@@ -2,8 +2,8 @@
 
 #include "core/base/json.h"
 #include "core/base/result.h"
+#include "core/base/timecode.h"
 #include "core/chat/perception/tools.h"
-#include "core/media/timecode.h"
 #include "core/vision/capture.h"
 
 #include <algorithm>

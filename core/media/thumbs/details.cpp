@@ -3,8 +3,8 @@
 #include "core/base/json.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/base/timecode.h"
 #include "core/files.h"
-#include "core/media/timecode.h"
 
 #include <fmt/ranges.h>
 #include <fstream>

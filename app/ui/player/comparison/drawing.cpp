@@ -4,8 +4,8 @@
 #include "app/ui/look/widgets.h"
 #include "app/ui/player/comparison.h"
 #include "app/ui/player/playback.h"
+#include "core/base/timecode.h"
 #include "core/i18n.h"
-#include "core/media/timecode.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -1,4 +1,4 @@
-#include "core/media/timecode.h"
+#include "core/base/timecode.h"
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
