@@ -197,7 +197,7 @@ void PlayerController::begin_sound() {
     audio_.reset();
     failure_.reset();
     stalled_since_.reset();
-    last_sound_ = position();
+    last_sound_ = running_position();
     follows_samples_ = sound_ && media_.has_sound && !sound_->clock().lost;
     tell_sound();
 }
@@ -207,7 +207,7 @@ void PlayerController::start_sound() {
     auto started = AudioPipe::start({.ffmpeg = media_.ffmpeg,
                                      .source = media_.source,
                                      .audio_stream = media_.audio_stream,
-                                     .start = position(),
+                                     .start = running_position(),
                                      .generation = generation_});
     if (started) {
         sound_->replace_feed(std::move(started->feed));
@@ -403,7 +403,12 @@ Duration PlayerController::running_position() const {
 }
 
 Duration PlayerController::position() const {
-    auto const position = next_target_.value_or(running_position());
+    auto position = next_target_.value_or(running_position());
+    // Whoever has paused means the picture that he sees: a cut here begins with it.
+    if (is<Paused>() && reel_.shows_current()) {
+        auto const start = milliseconds(reel_.shown()->pts.milliseconds());
+        if (start <= position && position - start < frame_duration()) position = start;
+    }
     return media_.duration.is_zero() ? position : std::min(position, media_.duration);
 }
 
@@ -417,8 +422,8 @@ bool PlayerController::nothing_left() const {
     if (is<Ready>() || wants_to_play()) return false;
     bool const only_silence = is<Paused>() && picture_over_ && reel_.waiting() == 0 && audio_ &&
                               audio_->over() && audio_->delivered_nothing();
-    bool const on_last_picture = media_.has_picture && !media_.duration.is_zero() && !position().is_zero() &&
-                                 media_.duration - position() < frame_duration();
+    bool const on_last_picture = media_.has_picture && !media_.duration.is_zero() && !base_.is_zero() &&
+                                 media_.duration - running_position() < frame_duration();
     return only_silence || on_last_picture;
 }
 

@@ -47,7 +47,7 @@ TEST(Controller, ShowsTheLatestPictureThatIsDue) {
     EXPECT_EQ(stage.controller.shown()->pts, milliseconds(120));
     stage.controller.pause();
     EXPECT_FALSE(stage.pass(500));
-    EXPECT_EQ(stage.controller.position(), milliseconds(129));
+    EXPECT_EQ(stage.controller.position(), milliseconds(120)); // that picture's, where a marker belongs
 
     // A late picture of the old place is never shown at the new one.
     VideoFrame old;
