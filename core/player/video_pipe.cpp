@@ -129,15 +129,19 @@ struct Seek {
     Duration drop;
 };
 
-// Without an index ffmpeg lands on whatever packet bears the time, and the next key frame may be seconds
-// later. The first pictures of an AVI are broken after any seek; decoding them from the beginning costs
-// nothing more, since the key frame before them is the first one.
-Seek seek_before(Duration start, std::filesystem::path const& source) {
+// Without an index ffmpeg lands on whatever packet bears the time, and cannot decode before the next key
+// frame. Encoders set one every 250 pictures at the latest, unless they are told otherwise. The first pictures
+// of an AVI are broken after any seek; decoding them from the beginning costs nothing more, since the key
+// frame before them is the first one.
+Seek seek_before(VideoPipeRequest const& request) {
     constexpr std::string_view without_index[] = {"ts", "m2ts", "mts", "mpg", "mpeg", "vob"};
-    if (start < seconds(1)) return {.to = {}, .drop = start};
-    bool const early = std::ranges::count(without_index, path_parts::lower_extension(source)) > 0;
-    auto const drop = early ? std::min(start, seconds(5)) : Duration();
-    return {.to = start - drop, .drop = drop};
+    constexpr std::uint64_t between_key_frames = 260;
+    Duration earlier;
+    if (request.start < seconds(1))
+        earlier = request.start;
+    else if (std::ranges::count(without_index, path_parts::lower_extension(request.source)) > 0)
+        earlier = std::min(request.start, video_frame::start_of(between_key_frames, request.frame_rate));
+    return {.to = request.start - earlier, .drop = earlier};
 }
 
 // Lets each decoded picture through once, beginning with the first one. Its stream may begin a part of a
@@ -188,7 +192,7 @@ void append_null_outputs(Arguments& arguments, VideoPipeRequest const& request) 
 } // namespace
 
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format) {
-    auto const seek = seek_before(request.start, request.source);
+    auto const seek = seek_before(request);
     auto const cut = seek.drop.is_zero() ? std::string()
                                          : fmt::format("trim=start={0},setpts=PTS-{0}/TB,",
                                                        pipe_run::seconds_text(seek.drop));

@@ -87,6 +87,15 @@ TEST(VideoPipe, BeginsWithThePictureOfItsPosition) {
     }
 }
 
+TEST(VideoPipe, FindsAKeyFrameThatIsFarAway) {
+    auto const film = aiselkwin_tests::media(
+        "rare-keys.ts", joined({aiselkwin_tests::timed_picture("null", 22),
+                                {"-c:v", "libx264", "-preset", "ultrafast", "-qp", "0"}}));
+    for (int const picture : {240, 260, 490})
+        EXPECT_EQ(first_pictures(film, milliseconds(static_cast<std::uint64_t>(picture) * 40), {25, 1}, 1),
+                  std::vector{picture % 200});
+}
+
 TEST(VideoPipe, ShowsEachPictureOnce) {
     std::vector<std::string> const sound{"-f", "lavfi", "-i", "sine=duration=4"};
     auto const film = aiselkwin_tests::media(
