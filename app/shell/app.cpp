@@ -57,6 +57,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       chat_(wake_, std::move(services.chat)), provider_address_(std::move(services.provider_address)),
       tell_desktop_(std::move(services.tell_desktop)), long_work_(services.long_work),
       settings_page_(settings_, wishes_, keys_, wake_, provider_address_),
+      first_start_(settings_, keys_, wake_, provider_address_),
       window_({settings().window_size, settings().window_position, settings().window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
       video_from_command_line_(wanted.video), instance_requests_(std::move(requests)),
@@ -64,6 +65,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       exit_after_first_frame_(wanted.exit_after_first_frame) {
     if (wanted.script) script_.emplace(wanted.script->scenario, wanted.script->screenshots, context_);
     if (is_ordinary_run(wanted) && settings().reopen_last_video) video_to_reopen_ = settings().last_video;
+    first_start_.look_for_keys(is_ordinary_run(wanted));
     files_.show_first_of(core::files::browser_places(settings().last_browsed_path));
     player_.set_volume(settings().volume);
     player_.ffmpeg_setup.start_locate(core::ffmpeg::locate::search_folders(settings().ffmpeg_folder));
@@ -74,11 +76,12 @@ App::~App() = default;
 
 void App::frame(gui::Ui& window) {
     core::i18n::set_language(settings().language);
-    show_settings_notices();
     dialogs_.take_in();
     move_files();
     keys_.take_in();
     settings_page_.take_in();
+    first_start_.take_in();
+    show_settings_notices();
     open_from_command_line();
     take_instance_requests();
     restore_last_video();
@@ -175,6 +178,7 @@ void App::choose_theme() {
 
 // One page fills the window.
 void App::show_page(gui::Ui& window) {
+    if (first_start_.is_open()) return meet_user(window);
     if (settings_page_.is_open()) return settings_page_.show(window);
     show_main_page(window);
     toast_.draw(window);

@@ -21,6 +21,7 @@
 #include "app/ui/look/toast.h"
 #include "app/ui/main_window.h"
 #include "app/ui/player/player_view.h"
+#include "app/ui/settings/first_start.h"
 #include "app/ui/settings/page.h"
 
 #include <chrono>
@@ -84,6 +85,7 @@ private:
     void choose_theme();
     void show_page(gui::Ui& window);
     void show_main_page(gui::Ui& window);
+    void meet_user(gui::Ui& window);
     void handle_dropped_files(gui::Ui& window);
     void serve_wishes();
     void follow_film();
@@ -123,6 +125,7 @@ private:
     ui::MainWindow main_window_;
     ui::chat::ChatPanel chat_panel_;
     ui::settings::SettingsPage settings_page_;
+    ui::settings::FirstStart first_start_;
     ui::toast::Toast toast_;
     WindowKeeper window_;
     std::optional<platform::audio::SoundOutput> sound_;

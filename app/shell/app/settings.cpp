@@ -14,9 +14,16 @@ void App::open_settings(core::chat::SettingsTab tab) {
     context_.repaint();
 }
 
+// An example may be what the user asks first; it is not sent for them.
+void App::meet_user(gui::Ui& window) {
+    if (auto example = first_start_.show(window)) chat_.composer.text = *std::move(example);
+}
+
+// They wait for the main page, and for the first start, which may soon cover it.
 void App::show_settings_notices() {
     toast_.drop_superseded();
-    if (settings_page_.is_open() || !toast_.free(context_.now())) return;
+    if (settings_page_.is_open() || first_start_.is_open() || first_start_.looking()) return;
+    if (!toast_.free(context_.now())) return;
     std::vector<ui::toast::FailedKeyWrite> failed_keys;
     for (auto& failed : keys_.take_failures())
         failed_keys.push_back(std::move(failed.write));

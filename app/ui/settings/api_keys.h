@@ -42,6 +42,7 @@ public:
     ApiKeys(std::shared_ptr<core::secrets::KeyStore const> store, core::Wake wake)
         : store_(std::move(store)), reading_(wake), storing_(std::move(wake)) {}
 
+    [[nodiscard]] std::shared_ptr<core::secrets::KeyStore const> const& keyring() const { return store_; }
     // Only the answer to the newest question comes.
     void read(std::string const& provider, std::function<void(Stored)> then);
     void store(KeyChange change);

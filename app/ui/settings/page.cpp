@@ -18,10 +18,8 @@ using core::i18n::tr;
 using gui::Rect;
 using widgets::ButtonKind;
 
-constexpr float margin = 20; // around the page, and room for the shadows of its cards
 constexpr float widest = 760;
 constexpr float title_height = 40;
-constexpr float gap = 12;
 
 // In the order of their numbers.
 constexpr std::string_view tab_titles[] = {"Settings.TabGeneral", "Settings.TabProvider",
@@ -110,24 +108,16 @@ std::string_view SettingsPage::status() const {
 void SettingsPage::show(gui::Ui const& window) {
     Rect const all = window.rect();
     theme::paint_ground(window.painter(), all, window.context().dark());
-    float const width = std::clamp(all.width() - 2 * margin, 0.f, widest);
+    float const width = std::clamp(all.width() - 2 * page_margin, 0.f, widest);
     float const left = all.centre().x - width / 2;
-    gui::Ui page = window.child({left, all.top + margin, left + width, all.bottom - margin}, "settings");
+    gui::Ui page =
+        window.child({left, all.top + page_margin, left + width, all.bottom - page_margin}, "settings");
     show_title(page);
     if (auto const chosen = show_tab_bar(page, tab_)) open(*chosen);
 
-    // The buttons follow the cards, and stay in the window when those are too high for it.
-    Rect const room = page.rest();
-    Rect const body{room.left - margin, room.top, room.right + margin, room.bottom - row_height};
-    auto const scrolled =
-        page.scroll({"tab", static_cast<int>(tab_)}, body, {}, [&](gui::Ui& inside, gui::Visible) {
-            gui::Ui cards = inside.child(inside.rect().without(gui::Insets::sides(margin, gap / 2)), "cards");
-            cards.set_gap(gap);
-            show_tab(cards);
-            inside.place({width, cards.used().height + gap + gap / 2});
-        });
-    float const top = std::min(body.top + scrolled.content, body.bottom);
-    show_buttons(page.child({room.left, top, room.right, top + row_height}, "buttons", gui::Flow::Left));
+    Rect const below =
+        show_cards(page, {"tab", static_cast<int>(tab_)}, [&](gui::Ui& cards) { show_tab(cards); });
+    show_buttons(page.child(below, "buttons", gui::Flow::Left));
     show_questions(window);
 }
 
@@ -145,7 +135,7 @@ void SettingsPage::show_tab(gui::Ui& area) {
 }
 
 void SettingsPage::show_buttons(gui::Ui row) {
-    row.set_gap(gap);
+    row.set_gap(card_gap);
     if (widgets::relief_button(row, tr("Settings.Close"), ButtonKind::Secondary, 90).clicked) close();
     if (widgets::relief_button(row, tr("Settings.Save"), ButtonKind::Primary, 90).clicked) save();
     if (status().empty()) return;

@@ -2,7 +2,24 @@
 
 #include "app/ui/look/relief.h"
 
+#include <algorithm>
+
 namespace AiSelkwin::ui::settings {
+
+gui::Rect show_cards(gui::Ui& page, gui::Salt salt, gui::FunctionRef<void(gui::Ui&)> content) {
+    gui::Rect const room = page.rest();
+    gui::Rect const body{room.left - page_margin, room.top, room.right + page_margin,
+                         room.bottom - row_height};
+    auto const scrolled = page.scroll(salt, body, {}, [&](gui::Ui& inside, gui::Visible) {
+        gui::Ui cards =
+            inside.child(inside.rect().without(gui::Insets::sides(page_margin, card_gap / 2)), "cards");
+        cards.set_gap(card_gap);
+        content(cards);
+        inside.place({room.width(), cards.used().height + 1.5f * card_gap});
+    });
+    float const top = std::min(body.top + scrolled.content, body.bottom);
+    return {room.left, top, room.right, top + row_height};
+}
 
 void card(gui::Ui& area, gui::Salt salt, gui::FunctionRef<void(gui::Ui&)> content) {
     auto const& palette = theme::palette_for(area.context());

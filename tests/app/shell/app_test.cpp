@@ -139,7 +139,7 @@ TEST(App, PlaysAFilmOfAFolderThatTheUserChose) {
 TEST(App, SaysOnceThatNothingIsSaved) {
     Bench bench;
     bench.start(true);
-    EXPECT_TRUE(bench.shows(tr("Settings.UnusableAtStart")));
+    bench.until([&] { return bench.shows(tr("Settings.UnusableAtStart")); });
 }
 
 } // namespace

@@ -21,6 +21,7 @@ using Tab = core::chat::SettingsTab;
 
 class Bench : public AppBench {
 public:
+    Bench() { settings.onboarding_seen = true; }
     ~Bench() { core::i18n::set_language("en"); }
     shell::App& open(Tab tab) {
         start();
