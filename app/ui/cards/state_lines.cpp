@@ -86,10 +86,8 @@ public:
     void operator()(phase::Done const& done) const {
         announce(tr_args("Card.Created", {core::path_parts::display(done.output.filename())}),
                  palette_.success);
-        if (done.facts) {
-            say(facts_text(done), palette_.ink_2);
-            if (done.facts->picture_lost) say(tr("Card.PictureLost"), palette_.danger);
-        }
+        show_facts(done);
+        if (done.facts && done.facts->picture_lost) say(tr("Card.PictureLost"), palette_.danger);
         if (done.reencode_unanswered) announce(std::string(tr("Card.ReencodeNoAnswer")), palette_.danger);
         if (done.note) say(*done.note, palette_.ink_2);
         if (done.quality) say(quality_text(*done.quality), palette_.ink_2);
@@ -187,24 +185,46 @@ private:
             });
     }
 
+    // While they are found out one after the other, they have all the room that they will need: the buttons under
+    // them must not move away from a pointer.
+    void show_facts(phase::Done const& done) const {
+        auto const style = gui::body(13);
+        gui::Wrap const wrap{.width = std::max(ui_.rest().width(), 1.f)};
+        auto const known = done.facts ? facts_text(done.output, done.facts->media, done.loudness) : "";
+        auto const text = ui_.layout(known, style, wrap);
+        gui::Size size = text.size();
+        if (done.probe.under_way()) {
+            auto const& likely = done.facts ? done.facts->media : card_.film->media;
+            constexpr core::ffmpeg::detect::LoudnessFigures usual{
+                .integrated = -23, .range = {}, .true_peak = -10, .mean_volume = {}, .max_volume = {}};
+            auto const all = facts_text(done.output, likely, usual);
+            size.height = std::max(size.height, ui_.layout(all, style, wrap).height());
+        } else if (known.empty()) {
+            return;
+        }
+        gui::Rect const place = ui_.place(size);
+        ui_.painter().text(place.corner(), text, palette_.ink_2);
+    }
+
     // "00:00:02 · 1920x1080 · with sound · -23.0 LUFS · -1.2 dBTP"
-    static std::string facts_text(phase::Done const& done) {
-        auto const& media = done.facts->media;
+    static std::string facts_text(std::filesystem::path const& output,
+                                  core::ffmpeg::probe::MediaInfo const& media,
+                                  std::optional<core::ffmpeg::detect::LoudnessFigures> const& loudness) {
         std::vector<std::string> parts;
         if (!media.duration.is_zero())
             parts.push_back(core::media::timecode::format_hms(
                 static_cast<std::uint64_t>(std::llround(media.duration.seconds()))));
         bool const has_sound = !media.audio_tracks.empty();
-        bool const is_sound = kind_of_extension(done.output) == MediaKind::Audio;
+        bool const is_sound = kind_of_extension(output) == MediaKind::Audio;
         if (auto picture = picture_text(media); !is_sound && !picture.empty())
             parts.push_back(std::move(picture));
         if (!has_sound)
             parts.emplace_back(tr("Card.NoSound"));
         else if (!is_sound)
             parts.emplace_back(tr("Card.WithSound"));
-        if (done.loudness) {
-            parts.push_back(tr_args("Card.Lufs", {decimal_text(*done.loudness->integrated)}));
-            parts.push_back(tr_args("Card.TruePeak", {decimal_text(*done.loudness->true_peak)}));
+        if (has_sound && loudness) {
+            parts.push_back(tr_args("Card.Lufs", {decimal_text(*loudness->integrated)}));
+            parts.push_back(tr_args("Card.TruePeak", {decimal_text(*loudness->true_peak)}));
         }
         return joined(parts);
     }

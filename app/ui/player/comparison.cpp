@@ -74,19 +74,21 @@ TransportSnapshot Comparison::snapshot() const {
 
 void Comparison::follow(player::PictureOrder const& order) {
     if (std::holds_alternative<player::KeepPictures>(order)) return;
+    for (auto& side : sides_)
+        side.feed.reset();
     auto const* const start_at = std::get_if<player::StartPictures>(&order);
+    if (!start_at) return;
     pairs_.clear();
     count_ = 0;
     over_ = false;
-    for (auto& side : sides_) {
-        side.next = side.last = nullptr;
-        side.feed.reset();
-    }
-    if (!start_at) return;
     feed_start_ = start_at->from;
     generation_ = start_at->generation;
-    sides_[Before].feed = start(sides_[Before].film, feed_start_ + offset_.value_or(Duration()), generation_);
-    sides_[After].feed = start(sides_[After].film, feed_start_, generation_);
+    for (auto& side : sides_) {
+        side.next = side.last = nullptr;
+        bool const is_film = &side == &sides_[Before];
+        side.feed = start(side.film, feed_start_ + (is_film ? offset_.value_or(Duration()) : Duration()),
+                          generation_);
+    }
 }
 
 std::optional<VideoFeed> Comparison::start(Half const& film, Duration from, std::uint64_t generation) const {

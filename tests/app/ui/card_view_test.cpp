@@ -1,0 +1,165 @@
+// A card, used with mouse and keyboard while its work really runs.
+
+#include "app/ui/cards/card_view.h"
+
+#include "app/ui/look/theme.h"
+#include "core/i18n.h"
+#include "core/player/opened_video.h"
+#include "tests/support/live_screen.h"
+#include "tests/support/media.h"
+#include "tests/support/one_key.h"
+#include "tests/support/temporary_folder.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+
+namespace AiSelkwin::ui::cards {
+namespace {
+
+namespace core = aiselkwin_core;
+namespace fs = std::filesystem;
+namespace phase = session::card_phase;
+namespace wish = session::wish;
+using core::i18n::tr;
+using core::i18n::tr_args;
+using session::CardState;
+
+class Bench : public test::LiveScreen {
+public:
+    Bench() {
+        size = {344, 700};
+        fs::copy_file(aiselkwin_tests::small_film(), folder.path() / "film.mp4");
+        auto const [sender, ignored] = core::channel<core::player::opening::IsThere>();
+        player.film = std::get<session::Film>(
+            core::player::opening::open({.video = folder.path() / "film.mp4"}, sender));
+        draw = [this](gui::Ui& ui) {
+            theme::install_tokens(ui.context(), false);
+            chat.follow(player);
+            chat.take_in(wishes);
+            for (auto& wish : wishes.take())
+                wished.push_back(std::move(wish));
+            if (id) show_card(ui, card(), chat, wishes);
+        };
+    }
+    // A card for this action, once it waits for the user.
+    void propose(std::string const& action) {
+        auto reply = core::chat::parser::parse_reply("```json\n" + action + "\n```", player.film->path());
+        ASSERT_EQ(reply.actions.size(), 1) << action;
+        id = chat.cards()
+                 .propose({.action = std::move(reply.actions[0]), .under = {}, .film = player.film})
+                 .value();
+        until([&] { return card().state() != CardState::Checking; });
+        frame();
+    }
+    void cut(std::string const& arguments, std::string const& output, std::string const& more = "") {
+        propose(R"({"action":"ffmpeg","arguments":")" + arguments + R"(","output":")" + output + "\"" + more +
+                "}");
+    }
+    session::ActionCard const& card() const { return *chat.cards().find(*id); }
+    bool enabled(std::string_view name) const {
+        auto const* const control = context.last().named(name);
+        return control && control->enabled;
+    }
+    template <class W> std::optional<W> last() const {
+        std::optional<W> found;
+        for (auto const& wish : wished)
+            if (auto const* const one = std::get_if<W>(&wish)) found = *one;
+        return found;
+    }
+
+    aiselkwin_tests::TemporaryFolder folder;
+    session::PlayerState player;
+    session::Wishes wishes;
+    std::vector<session::Wish> wished;
+    session::ChatView chat{context.wake(), {.turns = {.keys = aiselkwin_tests::one_key("key-1")}}};
+    std::optional<session::CardId> id;
+};
+
+TEST(CardView, LeadsFromAProposalToItsResult) {
+    Bench bench;
+    bench.cut("-ss 1 -t 1 -c copy", "cut.mp4", R"(,"description":"The last second")");
+    EXPECT_TRUE(bench.shows("The last second"));
+    EXPECT_TRUE(bench.shows("ffmpeg -i film.mp4 -ss 1 -t 1 -c copy cut.mp4"));
+    EXPECT_TRUE(bench.shows(tr("Card.PictureAtRisk")));
+    bench.frame({gui::KeyPressed{gui::Key::Tab}}); // Run comes first
+    bench.frame({gui::KeyPressed{gui::Key::Enter}});
+    bench.until([&] {
+        return bench.shows(tr_args("Card.Created", {"cut.mp4"})) && bench.enabled(tr("Card.Compare"));
+    });
+    bench.click(tr("Card.Compare"));
+    bench.frame();
+    ASSERT_TRUE(bench.last<wish::Compare>());
+    EXPECT_EQ(bench.last<wish::Compare>()->result, bench.folder.path() / "cut.mp4");
+    EXPECT_THAT(bench.last<wish::Compare>()->arguments, testing::IsSupersetOf({"-ss", "1"}));
+
+    bench.until([&] { return !bench.card().in<phase::Done>()->probe.under_way(); });
+    float const height = bench.context.last().named(bench.card().title)->rect.height();
+    bench.frame();
+    EXPECT_EQ(bench.context.last().named(bench.card().title)->rect.height(), height);
+}
+
+TEST(CardView, AsksBeforeItReplacesAFileAndHandsTheCommandOn) {
+    Bench bench;
+    bench.folder.file("old.mp4", "here already");
+    bench.cut("-c copy -metadata title=a*b", "old.mp4");
+    EXPECT_TRUE(bench.shows(tr_args("Card.Exists", {"old.mp4"})));
+    EXPECT_TRUE(bench.enabled(tr("Card.Replace")));
+    bench.click(tr("Card.Copy"));
+    ASSERT_TRUE(bench.asked<gui::SetClipboard>());
+    EXPECT_THAT(std::get<gui::SetClipboard>(bench.requests.back()).text,
+                testing::HasSubstr("'title=a*b'"));
+    bench.click(tr("Card.Edit"));
+    EXPECT_EQ(bench.chat.composer.text, "-c copy -metadata title=a*b");
+    bench.click(tr("Card.Cancel"));
+    bench.frame();
+    EXPECT_TRUE(bench.shows(tr("Card.Dismissed")));
+    EXPECT_FALSE(bench.enabled(tr("Card.Replace")));
+}
+
+TEST(CardView, KeepsACommandUnderAName) {
+    Bench bench;
+    bench.cut("-c copy", "copy.mkv");
+    bench.click(tr("Card.SavePreset"));
+    bench.frame();
+    EXPECT_FALSE(bench.enabled(tr("Card.PresetSave")));
+    bench.frame({gui::Typed(" To Matroska "), gui::KeyPressed{gui::Key::Enter}});
+    bench.until([&] { return bench.last<wish::KeepPreset>().has_value(); });
+    EXPECT_EQ(bench.last<wish::KeepPreset>()->name, "To Matroska");
+    EXPECT_EQ(bench.last<wish::KeepPreset>()->command, "ffmpeg -i film.mp4 -c copy copy.mkv");
+    EXPECT_FALSE(bench.context.last().named(tr("Card.PresetSave")));
+}
+
+TEST(CardView, ShowsWhyAWorkCannotRunOrFailed) {
+    Bench bench;
+    bench.cut("-vf crop=5000:5000", "crop.mp4");
+    bench.click(tr("Card.Run"));
+    bench.until([&] { return bench.card().state() == CardState::Failed; });
+    bench.frame();
+    bench.click(tr("Card.Details"));
+    bench.frame();
+    auto const& lines = bench.card().in<phase::Failed>()->error_lines;
+    EXPECT_TRUE(bench.shows(fmt::to_string(fmt::join(lines, "\n"))));
+}
+
+TEST(CardView, WorksOnABatchAsFarAsTheUserAgrees) {
+    Bench bench;
+    fs::copy_file(aiselkwin_tests::small_film(), bench.folder.path() / "second.mp4");
+    bench.folder.file("film.mkv", "here already");
+    bench.cut("-c copy", "{name}.mkv", R"(,"batch":["film.mp4","second.mp4"])");
+    ASSERT_TRUE(bench.card().in<phase::Batch>()) << text_of(bench.card());
+    EXPECT_TRUE(bench.shows("second.mp4 → second.mkv"));
+    auto const agreement = tr_args("Batch.ReplaceConfirm", {"1"});
+    bench.click(agreement);
+    bench.frame();
+    bench.click(agreement); // and withdrawn
+    bench.frame();
+    bench.click(tr("Card.Run"));
+    bench.until([&] { return fs::exists(bench.folder.path() / "second.mkv") && !bench.chat.cards().busy(); });
+    bench.frame();
+    EXPECT_TRUE(bench.shows(
+        tr_args("Batch.Line", {"second.mp4 → second.mkv", tr_args("Batch.Done", {"second.mkv"})})));
+    EXPECT_EQ(fs::file_size(bench.folder.path() / "film.mkv"), 12) << "not agreed to";
+}
+
+} // namespace
+} // namespace AiSelkwin::ui::cards
