@@ -1,6 +1,7 @@
 #include "app/session/cards/check.h"
 
 #include "app/session/card/texts.h"
+#include "core/base/extensions.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
@@ -10,7 +11,6 @@
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
 #include "core/i18n.h"
-#include "core/media/extensions.h"
 #include "core/safety.h"
 #include "core/subtitles/ops.h"
 #include "core/subtitles/translate.h"

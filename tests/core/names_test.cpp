@@ -1,5 +1,5 @@
+#include "core/base/extensions.h"
 #include "core/base/timecode.h"
-#include "core/media/extensions.h"
 #include "core/providers/catalog.h"
 #include "core/whisper/models.h"
 
