@@ -20,7 +20,7 @@
 #include "core/jobs/translation.h"
 #include "core/jobs/workers.h"
 #include "core/subtitles/transcript.h"
-#include "core/whisper/models.h"
+#include "core/whisper_models.h"
 
 #include <chrono>
 #include <cstddef>

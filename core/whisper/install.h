@@ -5,7 +5,7 @@
 
 #include "core/base/cancel.h"
 #include "core/checked_download.h"
-#include "core/whisper/models.h"
+#include "core/whisper_models.h"
 
 #include <expected>
 #include <filesystem>
