@@ -4,7 +4,7 @@
 // time: it is then downloaded once, and both see its progress and get its outcome.
 
 #include "core/base/cancel.h"
-#include "core/checked_download.h"
+#include "core/net/checked_download.h"
 #include "core/whisper_models.h"
 
 #include <expected>
