@@ -2,7 +2,7 @@
 // user waits beside the model's own: it should stay below a second. "memory" is what the peak grew by, in
 // bytes. Both still hold the test server's part.
 
-#include "core/chat/translation.h"
+#include "core/jobs/translation.h"
 #include "core/subtitles/ops.h"
 #include "tests/support/provider_server.h"
 #include "tests/support/temporary_folder.h"

@@ -5,8 +5,8 @@
 // a worker thread.
 
 #include "core/base/cancel.h"
+#include "core/base/extensions.h"
 #include "core/base/secret_text.h"
-#include "core/media/extensions.h"
 #include "core/platform/files.h"
 
 #include <chrono>

@@ -3,7 +3,7 @@
 #include "core/base/log.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
-#include "core/whisper/models.h"
+#include "core/whisper_models.h"
 
 #include <algorithm>
 #include <chrono>

@@ -9,7 +9,6 @@
 #include "app/session/card/errand.h"
 #include "app/session/player_state.h"
 #include "app/session/rows.h"
-#include "core/chat/translation.h"
 #include "core/ffmpeg/detect.h"
 #include "core/jobs/batch.h"
 #include "core/jobs/checks.h"
@@ -18,9 +17,10 @@
 #include "core/jobs/queue.h"
 #include "core/jobs/retry.h"
 #include "core/jobs/running_work.h"
+#include "core/jobs/translation.h"
 #include "core/jobs/workers.h"
 #include "core/subtitles/transcript.h"
-#include "core/whisper/models.h"
+#include "core/whisper_models.h"
 
 #include <chrono>
 #include <cstddef>

@@ -5,7 +5,7 @@
 
 #include "app/session/player_state.h"
 #include "core/chat/parsed_action.h"
-#include "core/media/extensions/companions.h"
+#include "core/media/companions.h"
 
 #include <filesystem>
 #include <string>

@@ -7,7 +7,7 @@
 #include "core/ffmpeg/hw.h"
 #include "core/net/client.h"
 #include "core/providers/vision.h"
-#include "core/whisper/models.h"
+#include "core/whisper_models.h"
 
 #include <type_traits>
 #include <utility>

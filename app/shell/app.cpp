@@ -2,12 +2,12 @@
 
 #include "app/platform/file_manager.h"
 #include "app/ui/look/theme.h"
+#include "core/base/extensions.h"
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/chat/history_store/files.h"
 #include "core/i18n.h"
-#include "core/media/extensions.h"
 
 #include <algorithm>
 #include <chrono>

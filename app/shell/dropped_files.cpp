@@ -1,9 +1,9 @@
 #include "app/shell/dropped_files.h"
 
 #include "app/ui/drop.h"
+#include "core/base/extensions.h"
 #include "core/base/path_parts.h"
 #include "core/i18n.h"
-#include "core/media/extensions.h"
 #include "core/vision/capture.h"
 
 #include <algorithm>

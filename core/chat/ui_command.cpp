@@ -1,11 +1,11 @@
 #include "core/chat/ui_command.h"
 
+#include "core/base/extensions.h"
 #include "core/base/json.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/i18n.h"
-#include "core/media/extensions.h"
 #include "core/providers/catalog.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "core/ffmpeg/confined_input.h"
 
+#include "core/base/extensions.h"
 #include "core/base/path_parts.h"
-#include "core/media/extensions.h"
 
 namespace aiselkwin_core::ffmpeg {
 

@@ -5,7 +5,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
-#include "core/checked_download.h"
+#include "core/net/checked_download.h"
 #include "core/platform/files.h"
 
 #include <algorithm>

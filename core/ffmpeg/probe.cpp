@@ -171,6 +171,12 @@ std::optional<Duration> picture_end_of(Json const& answer) {
     return end > 0 ? Duration::of_seconds(end) : std::nullopt;
 }
 
+// ffmpeg's build may have a suffix, which its ffprobe shares.
+fs::path ffprobe_beside(fs::path const& ffmpeg) {
+    auto const name = ffmpeg.filename().native();
+    return ffmpeg.parent_path() / (name.starts_with("ffmpeg") ? "ffprobe" + name.substr(6) : "ffprobe");
+}
+
 } // namespace
 
 std::string text_of(ProbeError const& error) {
@@ -235,6 +241,26 @@ std::optional<bool> holds_packet(fs::path const& ffprobe, fs::path const& file) 
         process::run_captured({.program = ffprobe, .arguments = std::move(arguments)}, longest_run);
     if (!run) return std::nullopt;
     return run->success && !text::trim(run->stdout_text).empty();
+}
+
+std::optional<std::uint64_t> probe_audio(fs::path const& ffmpeg, fs::path const& file,
+                                         std::uint32_t audio_stream, std::uint32_t rate,
+                                         CancelToken const& cancel) {
+    auto arguments = confined_input(file, {"-v", "error", "-select_streams",
+                                           fmt::format("a:{}", audio_stream), "-show_entries",
+                                           "format=start_time:stream=start_time", "-print_format", "json"});
+    auto const run =
+        process::run_captured({.program = ffprobe_beside(ffmpeg), .arguments = std::move(arguments)},
+                              std::chrono::seconds(5), cancel);
+    if (!run || !run->success) return std::nullopt;
+    auto const answer = json::parse(run->stdout_text);
+    if (!answer) return std::nullopt;
+    auto const streams = streams_of(*answer);
+    auto const stream = streams.empty() ? std::nullopt : finite_number(member(streams.front(), "start_time"));
+    auto const* const file_start = member(member(*answer, "format"), "start_time");
+    auto const start = file_start ? finite_number(file_start) : 0.0;
+    if (!stream || !start) return std::nullopt;
+    return numbers::saturate<std::uint64_t>(std::round(std::max(*stream - *start, 0.0) * rate));
 }
 
 MediaKinds media_kinds(MediaInfo const& info) {

@@ -94,6 +94,14 @@ struct PlayerProbe {
 [[nodiscard]] std::optional<bool> holds_packet(std::filesystem::path const& ffprobe,
                                                std::filesystem::path const& file);
 
+// How many frames of silence at the given rate belong before the first sample of an audio stream, since many
+// streams begin later than their file. None when ffprobe, found beside ffmpeg, does not say. Blocks for at
+// most five seconds.
+[[nodiscard]] std::optional<std::uint64_t> probe_audio(std::filesystem::path const& ffmpeg,
+                                                       std::filesystem::path const& file,
+                                                       std::uint32_t audio_stream, std::uint32_t rate,
+                                                       CancelToken const& cancel = {});
+
 struct MediaKinds {
     Duration duration;
     bool has_video = false; // a still picture is no video

@@ -1,8 +1,8 @@
 #include "core/ffmpeg/reading.h"
 
+#include "core/base/extensions.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
-#include "core/media/extensions.h"
 
 #include <algorithm>
 #include <array>

@@ -1,5 +1,6 @@
 #include "core/jobs/checks.h"
 
+#include "core/base/extensions.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
@@ -8,7 +9,6 @@
 #include "core/ffmpeg/allow/formats.h"
 #include "core/files.h"
 #include "core/i18n.h"
-#include "core/media/extensions.h"
 #include "core/safety.h"
 #include "core/subtitles/transcript.h"
 #include "core/subtitles/translate.h"

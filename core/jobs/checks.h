@@ -5,10 +5,10 @@
 // for each input, then the output's.
 
 #include "core/chat/parsed_action.h"
-#include "core/chat/translation.h"
 #include "core/ffmpeg/assemble.h"
 #include "core/ffmpeg/probe.h"
 #include "core/jobs/proposal.h"
+#include "core/jobs/translation.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -5,10 +5,10 @@
 
 #include "core/base/wake.h"
 #include "core/chat/parsed_action.h"
-#include "core/chat/translation.h"
 #include "core/ffmpeg/gate.h"
 #include "core/ffmpeg/run/sound.h"
 #include "core/jobs/running_work.h"
+#include "core/jobs/translation.h"
 #include "core/whisper/transcriber.h"
 
 #include <expected>

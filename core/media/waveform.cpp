@@ -5,9 +5,9 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/ffmpeg/confined_input.h"
+#include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/ffmpeg/run/job.h"
-#include "core/player/audio_pipe.h"
 #include "core/read_output.h"
 
 #include <array>
@@ -95,7 +95,7 @@ std::expected<Peaks, WaveformError> extract_or_throw(std::filesystem::path const
                                                      std::chrono::steady_clock::time_point deadline,
                                                      CancelToken const& cancel) {
     throw_if_cancelled(cancel);
-    auto const silent_frames = player::audio_pipe::probe_audio(ffmpeg, video, track, rate, cancel);
+    auto const silent_frames = ffmpeg::probe::probe_audio(ffmpeg, video, track, rate, cancel);
     throw_if_cancelled(cancel);
     auto const output =
         process::read_output({.program = ffmpeg,

@@ -1,15 +1,13 @@
 #include "core/player/audio_pipe.h"
 
-#include "core/base/json.h"
-#include "core/base/numbers.h"
 #include "core/ffmpeg/confined_input.h"
+#include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/player/pipe_run.h"
 
 #include <array>
-#include <cmath>
 #include <cstring>
-#include <nlohmann/json.hpp>
+#include <fmt/format.h>
 
 namespace aiselkwin_core::player {
 
@@ -112,8 +110,8 @@ std::expected<AudioPipe::Started, ThreadError> AudioPipe::start(AudioPipeRequest
         Finish const finish{shared->over};
         std::optional<std::uint64_t> silence;
         if (request.start.is_zero())
-            silence = audio_pipe::probe_audio(request.ffmpeg, request.source, request.audio_stream,
-                                              sound_rate, stop);
+            silence = ffmpeg::probe::probe_audio(request.ffmpeg, request.source, request.audio_stream,
+                                                 sound_rate, stop);
         throw_if_cancelled(stop);
         auto child = process::spawn_child(
             pipe_run::command(request.ffmpeg, build_command(request, silence.has_value())));
@@ -156,54 +154,5 @@ bool AudioPipe::over() const {
 bool AudioPipe::delivered_nothing() const {
     return !shared_->delivered;
 }
-
-namespace audio_pipe {
-
-namespace {
-
-// ffmpeg's build may have a suffix, which its ffprobe shares.
-std::filesystem::path ffprobe_beside(std::filesystem::path const& ffmpeg) {
-    auto const name = ffmpeg.filename().native();
-    return ffmpeg.parent_path() / (name.starts_with("ffmpeg") ? "ffprobe" + name.substr(6) : "ffprobe");
-}
-
-// A number, or a text that holds one; `fallback` when there is neither.
-std::optional<double> start_time(Json const* holder, std::optional<double> fallback) {
-    auto const* const value = json::member(holder, "start_time");
-    if (!value) return fallback;
-    if (auto const text = json::as_text(value)) return numbers::parse<double>(*text);
-    return json::as_number(value);
-}
-
-} // namespace
-
-std::optional<std::uint64_t> probe_audio(std::filesystem::path const& ffmpeg,
-                                         std::filesystem::path const& source, std::uint32_t audio_stream,
-                                         std::uint32_t rate, CancelToken const& cancel) {
-    std::vector<std::string> arguments{"-v",
-                                       "error",
-                                       "-select_streams",
-                                       fmt::format("a:{}", audio_stream),
-                                       "-show_entries",
-                                       "format=start_time:stream=start_time",
-                                       "-print_format",
-                                       "json"};
-    auto const input = ffmpeg::confined_input(source);
-    arguments.insert(arguments.end(), input.begin(), input.end());
-    auto const run =
-        process::run_captured({.program = ffprobe_beside(ffmpeg), .arguments = std::move(arguments)},
-                              std::chrono::seconds(5), cancel);
-    if (!run || !run->success) return std::nullopt;
-    auto const answer = json::parse(run->stdout_text);
-    if (!answer) return std::nullopt;
-    auto const* const streams = json::member(*answer, "streams");
-    if (!streams || !streams->is_array() || streams->empty()) return std::nullopt;
-    auto const stream = start_time(&streams->front(), std::nullopt);
-    auto const file = start_time(json::member(*answer, "format"), 0);
-    if (!stream || !file || !std::isfinite(*stream - *file)) return std::nullopt;
-    return numbers::saturate<std::uint64_t>(std::round(std::max(*stream - *file, 0.0) * rate));
-}
-
-} // namespace audio_pipe
 
 } // namespace aiselkwin_core::player

@@ -48,15 +48,4 @@ struct AudioPipe::Started {
     SoundFeed feed;
 };
 
-namespace audio_pipe {
-
-// How many frames of silence at the given rate belong before a stream's first sample, since many streams
-// begin later than their file. None when ffprobe, found beside ffmpeg, does not say. Blocks for at most five
-// seconds.
-std::optional<std::uint64_t> probe_audio(std::filesystem::path const& ffmpeg,
-                                         std::filesystem::path const& source, std::uint32_t audio_stream,
-                                         std::uint32_t rate, CancelToken const& cancel = {});
-
-} // namespace audio_pipe
-
 } // namespace aiselkwin_core::player

@@ -5,7 +5,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/timecode.h"
-#include "core/chat/history_store.h"
+#include "core/media/video_key.h"
 #include "core/paths.h"
 
 #include <cerrno>

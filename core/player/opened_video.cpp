@@ -2,7 +2,7 @@
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
-#include "core/chat/history_store.h"
+#include "core/media/video_key.h"
 #include "core/player/tracks.h"
 #include "core/subtitles/transcript.h"
 

@@ -7,7 +7,7 @@
 #include "core/base/channel.h"
 #include "core/ffmpeg/locate.h"
 #include "core/ffmpeg/probe.h"
-#include "core/media/extensions/companions.h"
+#include "core/media/companions.h"
 
 #include <filesystem>
 #include <memory>

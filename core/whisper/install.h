@@ -4,8 +4,8 @@
 // time: it is then downloaded once, and both see its progress and get its outcome.
 
 #include "core/base/cancel.h"
-#include "core/checked_download.h"
-#include "core/whisper/models.h"
+#include "core/net/checked_download.h"
+#include "core/whisper_models.h"
 
 #include <expected>
 #include <filesystem>

@@ -7,7 +7,7 @@
 #include "core/base/duration.h"
 #include "core/ffmpeg/run/job.h"
 #include "core/subtitles/document.h"
-#include "core/whisper/models.h"
+#include "core/whisper_models.h"
 
 #include <expected>
 #include <filesystem>

@@ -10,7 +10,7 @@
 #include "core/i18n.h"
 #include "core/jobs/checks.h"
 #include "core/settings.h"
-#include "core/whisper/models.h"
+#include "core/whisper_models.h"
 
 #include <string_view>
 #include <utility>

@@ -4,12 +4,12 @@
 #include "app/session/cards.h"
 #include "app/session/cards/reencode.h"
 #include "app/session/cards/result.h"
+#include "core/base/extensions.h"
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/ffmpeg/reading.h"
 #include "core/i18n.h"
 #include "core/jobs/preview.h"
-#include "core/media/extensions.h"
 #include "core/subtitles/transcript.h"
 
 #include <memory>

@@ -1,11 +1,11 @@
 // What the application asks of the desktop for its views: files, folders and the sound card.
 
 #include "app/shell/app.h"
+#include "core/base/extensions.h"
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/thread.h"
 #include "core/i18n.h"
-#include "core/media/extensions.h"
 
 namespace AiSelkwin::shell {
 

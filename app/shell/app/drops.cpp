@@ -2,10 +2,10 @@
 
 #include "app/shell/app.h"
 #include "app/shell/dropped_files.h"
+#include "core/base/extensions.h"
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/i18n.h"
-#include "core/media/extensions.h"
 
 #include <algorithm>
 #include <iterator>

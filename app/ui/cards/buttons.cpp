@@ -2,9 +2,9 @@
 
 #include "app/ui/look/widgets.h"
 #include "app/ui/look/wrapped_rows.h"
+#include "core/base/extensions.h"
 #include "core/ffmpeg/run/job.h"
 #include "core/i18n.h"
-#include "core/media/extensions.h"
 
 #include <algorithm>
 #include <string_view>

@@ -5,9 +5,9 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
-#include "core/chat/history_store.h"
 #include "core/chat/history_store/unusable_copies.h"
 #include "core/chat/session.h"
+#include "core/media/video_key.h"
 #include "core/paths.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "core/base/log.h"
 #include "core/base/result.h"
-#include "core/chat/history_store.h"
+#include "core/media/video_key.h"
 
 #include <set>
 

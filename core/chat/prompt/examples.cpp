@@ -1,12 +1,12 @@
 #include "core/chat/prompt/examples.h"
 
+#include "core/base/extensions.h"
 #include "core/base/json.h"
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/allow/formats.h"
 #include "core/ffmpeg/run/arguments.h"
-#include "core/media/extensions.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -1,10 +1,10 @@
 #include "core/ffmpeg/gate/endless.h"
 
+#include "core/base/extensions.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/graph.h"
-#include "core/media/extensions.h"
 
 #include <algorithm>
 #include <cmath>

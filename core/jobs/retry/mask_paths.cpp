@@ -1,8 +1,8 @@
 #include "core/jobs/retry/mask_paths.h"
 
+#include "core/base/extensions.h"
 #include "core/base/text.h"
 #include "core/jobs/retry/failures.h"
-#include "core/media/extensions.h"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "core/chat/history_store.h"
+#include "core/media/video_key.h"
 
 #include "core/base/text.h"
 #include "core/chat/history_store/store.h"

@@ -4,8 +4,8 @@
 // ffmpeg.
 
 #include "core/base/result.h"
-#include "core/chat/policy.h"
 #include "core/ffmpeg/catalog.h"
+#include "core/jobs/policy.h"
 #include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
 

@@ -1,4 +1,4 @@
-#include "core/media/extensions/companions.h"
+#include "core/media/companions.h"
 #include "tests/support/temporary_folder.h"
 
 #include <gmock/gmock.h>

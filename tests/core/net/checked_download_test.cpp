@@ -1,4 +1,4 @@
-#include "core/checked_download.h"
+#include "core/net/checked_download.h"
 
 #include "core/base/channel.h"
 #include "core/base/thread.h"

@@ -1,4 +1,4 @@
-#include "core/update.h"
+#include "core/net/update.h"
 
 #include "core/runtime.h"
 #include "tests/support/http_server.h"

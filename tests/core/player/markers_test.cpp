@@ -1,4 +1,4 @@
-#include "core/chat/history_store.h"
+#include "core/media/video_key.h"
 #include "core/player/markers.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/temporary_folder.h"

@@ -1,4 +1,4 @@
-#include "core/media/extensions/companions.h"
+#include "core/media/companions.h"
 
 #include "core/base/path_parts.h"
 #include "core/base/result.h"

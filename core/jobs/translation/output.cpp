@@ -1,4 +1,4 @@
-#include "core/chat/translation/output.h"
+#include "core/jobs/translation/output.h"
 
 #include "core/base/path_parts.h"
 #include "core/base/text.h"

@@ -1,4 +1,4 @@
-#include "core/chat/translation/texts.h"
+#include "core/jobs/translation/texts.h"
 
 #include "core/base/numbers.h"
 #include "core/base/result.h"

@@ -1,4 +1,4 @@
-#include "core/update.h"
+#include "core/net/update.h"
 
 #include "core/addresses.h"
 #include "core/base/json.h"

@@ -1,4 +1,4 @@
-#include "core/chat/policy.h"
+#include "core/jobs/policy.h"
 
 #include "core/base/log.h"
 #include "core/base/text.h"

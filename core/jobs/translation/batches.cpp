@@ -1,4 +1,4 @@
-#include "core/chat/translation/batches.h"
+#include "core/jobs/translation/batches.h"
 
 #include "core/base/log.h"
 #include "core/base/result.h"

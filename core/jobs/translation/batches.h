@@ -4,7 +4,7 @@
 // or has been asked for three times.
 
 #include "core/base/cancel.h"
-#include "core/chat/translation.h"
+#include "core/jobs/translation.h"
 #include "core/net/client.h"
 #include "core/providers/calls.h"
 #include "core/subtitles/translate.h"

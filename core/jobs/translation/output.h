@@ -2,7 +2,7 @@
 
 // Where a translated subtitle file goes: beside its source, under a name that nothing has yet.
 
-#include "core/chat/translation.h"
+#include "core/jobs/translation.h"
 #include "core/subtitles/document.h"
 
 #include <cstdint>

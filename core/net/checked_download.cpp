@@ -1,4 +1,4 @@
-#include "core/checked_download.h"
+#include "core/net/checked_download.h"
 
 #include "core/base/result.h"
 #include "core/base/text.h"

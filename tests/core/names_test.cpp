@@ -1,7 +1,7 @@
+#include "core/base/extensions.h"
 #include "core/base/timecode.h"
-#include "core/media/extensions.h"
 #include "core/providers/catalog.h"
-#include "core/whisper/models.h"
+#include "core/whisper_models.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "core/media/extensions.h"
+#include "core/base/extensions.h"
 
 #include "core/base/path_parts.h"
 #include "core/base/text.h"

@@ -1,7 +1,7 @@
-#include "core/chat/translation.h"
+#include "core/jobs/translation.h"
 
 #include "core/base/text.h"
-#include "core/chat/translation/output.h"
+#include "core/jobs/translation/output.h"
 #include "core/subtitles/ops.h"
 #include "tests/support/one_key.h"
 #include "tests/support/provider_server.h"

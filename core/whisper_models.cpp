@@ -1,4 +1,4 @@
-#include "core/whisper/models.h"
+#include "core/whisper_models.h"
 
 #include "core/base/text.h"
 #include "core/files.h"
