@@ -80,9 +80,11 @@ public:
     void use(std::optional<ProviderChoice> provider) { provider_ = std::move(provider); }
     void use(SpeechModelChoice speech) { speech_ = std::move(speech); }
     void offer(std::vector<ReadyText> texts) { ready_texts_ = std::move(texts); }
-    // What became of a wish::RunCommand, at once or later. `name` is the command's, or "app_command".
-    void report_action_outcome(RowId asked_by, std::string_view name,
+    // What became of a wish::RunCommand, at once or later. `name` is the command's, or "app_command". False when
+    // the conversation that asked for it is no longer shown.
+    bool report_action_outcome(RowId asked_by, std::string_view name,
                                core::chat::ActionOutcome const& outcome);
+    void film_did_not_open(Path const& film) { history_.carrying_failed(film); } // that a command asked for
     void post_note_for_video(Path const& film, std::string note); // also when another film's is shown
 
     void take_in(Wishes& wishes);                                   // once a frame

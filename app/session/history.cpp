@@ -142,8 +142,10 @@ void History::carry_to(Path film) {
     carried_to_ = std::move(film);
 }
 
-void History::carrying_failed() {
-    if (std::exchange(carried_to_, std::nullopt)) carrying_failed_ = true;
+void History::carrying_failed(Path const& film) {
+    if (!same_file(carried_to_, film)) return;
+    carried_to_.reset();
+    carrying_failed_ = true;
 }
 
 void History::keep(StoredMessage message) {

@@ -57,12 +57,12 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       chat_(wake_, std::move(services.chat)), provider_address_(std::move(services.provider_address)),
       tell_desktop_(std::move(services.tell_desktop)), long_work_(services.long_work),
       settings_page_(settings_, wishes_, keys_, wake_, provider_address_),
-      first_start_(settings_, keys_, wake_, provider_address_),
+      first_start_(settings_, keys_, wake_, provider_address_), log_(started),
       window_({settings().window_size, settings().window_position, settings().window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
       video_from_command_line_(wanted.video), instance_requests_(std::move(requests)),
       remembers_video_(bundle.file && is_ordinary_run(wanted)), performance_(performance_mode(), started),
-      exit_after_first_frame_(wanted.exit_after_first_frame) {
+      exit_after_first_frame_(wanted.exit_after_first_frame), later_outcomes_(wake_) {
     if (wanted.script) script_.emplace(wanted.script->scenario, wanted.script->screenshots, context_);
     if (is_ordinary_run(wanted) && settings().reopen_last_video) video_to_reopen_ = settings().last_video;
     first_start_.look_for_keys(is_ordinary_run(wanted));
@@ -86,10 +86,14 @@ void App::frame(gui::Ui& window) {
     take_instance_requests();
     restore_last_video();
     move_chat();
+    later_outcomes_.take_in();
     choose_theme();
+    palette_.take_keys(context_);
     show_page(window);
+    run_palette(window);
     handle_dropped_files(window);
     serve_wishes();
+    answer_asked_video();
     follow_film();
     remember_last_video(false);
     window_.step(context_);
@@ -119,6 +123,7 @@ void App::notify(std::string text) {
 }
 
 void App::open_video(ui::OpenRequest request) {
+    give_up_asked_video(request.video);
     video_to_reopen_.reset(); // any other wish to open a file wins over the video of the last run
     if (!is_playable(request.video)) return refuse_non_video(request.video);
     request.ffmpeg_folder = settings().ffmpeg_folder;
@@ -180,6 +185,7 @@ void App::choose_theme() {
 void App::show_page(gui::Ui& window) {
     if (first_start_.is_open()) return meet_user(window);
     if (settings_page_.is_open()) return settings_page_.show(window);
+    if (log_page_.is_open()) return log_page_.show(window, log_, wishes_);
     show_main_page(window);
     toast_.draw(window);
 }
@@ -211,7 +217,8 @@ void App::serve(session::Wish const& wish) {
             player_.set_volume(volume.percent);
             settings_.change([&](auto& settings) { settings.volume = volume.percent; });
         },
-        [&](MarkSpans const& found) { mark_spans(found); }, [&](RunCommand const&) {},
+        [&](MarkSpans const& found) { mark_spans(found); },
+        [&](RunCommand const& given) { run_command(given.command, given.asked_by); },
         [&](ShowPreview const& shown) { player_.show_preview(shown.preview); },
         [&](ShowSubtitle const& made) {
             if (core::player::same_film(made.film.get(), film_.get())) player_.load_subtitle_file(made.file);
@@ -228,7 +235,7 @@ void App::serve(session::Wish const& wish) {
                     logger.warn("chat: preset refused");
             });
         },
-        [&](RefreshFolder) { files_.refresh_folder(); }, [&](Record const&) {},
+        [&](RefreshFolder) { files_.refresh_folder(); }, [&](Record const& done) { record(done.event); },
         [&](WorkEnded const& work) { tell_of_work(work); });
 }
 

@@ -16,13 +16,16 @@
 #include "app/shell/dialogs.h"
 #include "app/shell/performance.h"
 #include "app/shell/window_place.h"
+#include "app/ui/activity_log/log_page.h"
 #include "app/ui/chat/chat_panel.h"
 #include "app/ui/files/files_view.h"
 #include "app/ui/look/toast.h"
 #include "app/ui/main_window.h"
+#include "app/ui/palette/palette.h"
 #include "app/ui/player/player_view.h"
 #include "app/ui/settings/first_start.h"
 #include "app/ui/settings/page.h"
+#include "core/runtime.h"
 
 #include <chrono>
 #include <filesystem>
@@ -86,8 +89,10 @@ private:
     void show_page(gui::Ui& window);
     void show_main_page(gui::Ui& window);
     void meet_user(gui::Ui& window);
+    void run_palette(gui::Ui const& window);
     void handle_dropped_files(gui::Ui& window);
     void serve_wishes();
+    void answer_asked_video();
     void follow_film();
     void remember_last_video(bool at_exit);
     void run_script();
@@ -103,7 +108,19 @@ private:
     void renew_sound();
     void mark_spans(session::wish::MarkSpans const& found);
     void tell_of_work(session::wish::WorkEnded const& work);
+    void record(session::ActivityEvent const& event);
     void notify(std::string text);
+
+    // The program's commands. Who gave one in the conversation hears what became of it; the user sees it.
+    using Asker = std::optional<session::RowId>;
+    void run_command(core::chat::UiCommand const& command, Asker asked_by);
+    bool tell(Asker asked_by, std::string_view name, core::chat::ActionOutcome const& outcome);
+    void change_setting(core::chat::UiCommand const& command, Asker asked_by,
+                        std::function<void(core::settings::Settings&)> const& alter);
+    void tell_if_readable(Path const& folder, core::chat::UiCommand const& command, Asker asked_by);
+    void open_asked_video(Path const& video, Asker asked_by);
+    void finish_asked_video(core::chat::ActionOutcome const& outcome);
+    void give_up_asked_video(Path const& next);
 
     gui::Context& context_;
     core::Wake wake_;
@@ -126,6 +143,9 @@ private:
     ui::chat::ChatPanel chat_panel_;
     ui::settings::SettingsPage settings_page_;
     ui::settings::FirstStart first_start_;
+    ui::activity_log::ActivityLog log_;
+    ui::activity_log::LogPage log_page_;
+    ui::palette::Palette palette_;
     ui::toast::Toast toast_;
     WindowKeeper window_;
     std::optional<platform::audio::SoundOutput> sound_;
@@ -136,6 +156,13 @@ private:
     std::vector<Path> handed_over_;
     std::optional<core::settings::LastVideo> video_to_reopen_;
 
+    struct AskedVideo { // by the model, which waits until it is there
+        Path path;
+        std::vector<session::RowId> asked_by{};
+    };
+    std::optional<AskedVideo> asked_video_;
+    std::uint64_t commands_told_later_ = 0;
+
     std::shared_ptr<core::player::OpenedVideo const> film_; // that the user works on
     bool remembers_video_;
     std::optional<std::chrono::steady_clock::time_point> last_video_stored_at_;
@@ -145,6 +172,7 @@ private:
     std::string graphics_card_;
     Performance performance_;
     bool exit_after_first_frame_;
+    core::runtime::Tasks later_outcomes_; // of commands; the last member: its end comes first
 };
 
 } // namespace AiSelkwin::shell

@@ -103,6 +103,23 @@ std::string ffmpeg_text(FfmpegSetup::Presence const& presence) {
         });
 }
 
+// The link to the activity log, which ends at `right`. Gives where it begins.
+float show_log_link(gui::Ui const& window, gui::Rect row, float right, SideViews const& side) {
+    auto const& palette = theme::palette_for(window.context());
+    auto const text = window.layout(tr("Log.Button"), gui::body(12.5f));
+    gui::Rect const place =
+        gui::Rect::at({right - text.width(), row.centre().y - text.height() / 2}, text.size());
+    auto const response = window.sense({place.left - 8, row.top, right, row.bottom}, "log",
+                                       gui::Senses::Button, {.role = gui::Role::Link, .name = text.text()});
+    bool const lit = response.hovered || response.focused;
+    gui::Colour const ink = lit ? palette.focus_ring : palette.ink_3;
+    window.painter().text(place.corner(), text, ink);
+    if (lit) window.painter().line({{place.left, place.bottom}, {right, place.bottom}}, 1, ink);
+    if (response.hovered) window.context().set_cursor(gui::Cursor::Hand);
+    if (response.clicked && side.open_log) side.open_log();
+    return place.left;
+}
+
 void show_footer(gui::Ui const& window, gui::Rect row, FfmpegSetup::Presence const& ffmpeg,
                  SideViews const& side) {
     gui::Colour const ink = theme::palette_for(window.context()).ink_3;
@@ -110,16 +127,17 @@ void show_footer(gui::Ui const& window, gui::Rect row, FfmpegSetup::Presence con
         auto const line = window.layout(text, gui::body(12.5f));
         float const left = from_right ? x - line.width() : x;
         window.painter().text({left, row.centre().y - line.height() / 2}, line, ink);
-        return left + line.width();
+        return from_right ? left : left + line.width();
     };
     std::string const version = fmt::format("v{}", core::program_version);
     float const end = paint(version, row.left);
     window.sense({row.left, row.top, end, row.bottom}, "version", gui::Senses::Nothing,
                  {.role = gui::Role::Label, .name = version});
     constexpr float gap = 16;
-    float const ffmpeg_end = paint(ffmpeg_text(ffmpeg), end + gap);
-    if (side.works) side.works(window, {ffmpeg_end + gap, row.top, row.right, row.bottom});
-    paint(tr("Main.Shortcuts"), row.right, true);
+    float const left = paint(ffmpeg_text(ffmpeg), end + gap) + gap;
+    float const hint = paint(tr("Main.Shortcuts"), row.right, true);
+    float const link = show_log_link(window, row, hint - 20, side);
+    if (side.works) side.works(window, {left, row.top, link - gap, row.bottom});
 }
 
 // A key of the main window, what it needs of the keyboard focus, and what it does.

@@ -18,6 +18,7 @@ struct SideViews {
     std::function<FoldWish(gui::Ui&)> browser{};
     std::function<void()> refresh_folder{}; // F5
     std::function<void()> open_settings{};
+    std::function<void()> open_log{};
     std::function<void(gui::Ui const& window, gui::Rect place)> works{}; // how far they are, in the footer
 };
 

@@ -151,14 +151,13 @@ void ChatView::tell_outcome(std::string_view name, ActionOutcome const& outcome)
     report_action_outcome(finished_->under, name, outcome);
 }
 
-void ChatView::report_action_outcome(RowId asked_by, std::string_view name, ActionOutcome const& outcome) {
-    if (name == "open_video" && !outcome.done) history_.carrying_failed();
+bool ChatView::report_action_outcome(RowId asked_by, std::string_view name, ActionOutcome const& outcome) {
     auto const rows = rows_.all();
     auto place = std::ranges::find(rows, asked_by, &ChatRow::id);
     if (place == rows.end()) {
         logger.info("chat: the conversation that asked for {} is no longer shown, its outcome is not either",
                     name);
-        return;
+        return false;
     }
     logger.info("chat: action {} {}", name, outcome.done ? "done" : "failed");
     while (std::next(place) != rows.end() && is_outcome(*std::next(place)))
@@ -167,6 +166,7 @@ void ChatView::report_action_outcome(RowId asked_by, std::string_view name, Acti
         place->id, outcome.done ? RowKind::ActionNote : RowKind::ActionFailed,
         tr_args(outcome.done ? "Chat.ActionDone" : "Chat.ActionFailed", {name, outcome.text}));
     if (finished_ && finished_->under == asked_by) finished_->under = row;
+    return true;
 }
 
 } // namespace AiSelkwin::session

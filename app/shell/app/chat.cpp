@@ -2,6 +2,7 @@
 
 #include "app/shell/app.h"
 #include "core/base/log.h"
+#include "core/base/result.h"
 #include "core/i18n.h"
 #include "core/whisper/cloud.h"
 
@@ -76,6 +77,19 @@ void App::tell_of_work(session::wish::WorkEnded const& work) {
     tell_desktop_(std::string(core::i18n::tr("App.Title")),
                   core::i18n::tr_args(work.failed ? "Jobs.FailedNotice" : "Jobs.DoneNotice",
                                       {work.label, work.target}));
+}
+
+// Every work has its lines in the log; how it ended is also shown for a moment.
+void App::record(session::ActivityEvent const& event) {
+    using namespace session::activity;
+    log_.push(event, context_.now());
+    auto const show = [&](std::string_view key, std::string const& what) {
+        notify(core::i18n::tr_args(key, {what}));
+    };
+    core::match(
+        event, [&](Created const& created) { show("Toast.Created", created.file); },
+        [&](Failed const& failed) { show("Toast.Failed", failed.reason); },
+        [&](Refused const& refused) { show("Toast.Refused", refused.reason); }, [](auto const&) {});
 }
 
 void App::mark_spans(session::wish::MarkSpans const& found) {

@@ -15,6 +15,7 @@ void App::show_main_page(gui::Ui& window) {
             },
         .refresh_folder = [&] { files_.refresh_folder(); },
         .open_settings = [&] { open_settings(core::chat::SettingsTab::General); },
+        .open_log = [this] { log_page_.open(); },
         .works = [&](gui::Ui const& footer,
                      gui::Rect place) { chat_panel_.show_batch_progress(footer, place, chat_); }};
     main_window_.show(window, player_, side);

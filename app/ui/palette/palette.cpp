@@ -21,6 +21,7 @@ using gui::Ui;
 
 constexpr float row_height = 34;
 constexpr float highest_list = 300;
+constexpr float scroll_bar = 12; // stands in the dialog's margin
 
 std::size_t moved(std::size_t selected, int by, std::size_t rows) {
     auto const count = static_cast<std::ptrdiff_t>(rows);
@@ -30,13 +31,15 @@ std::size_t moved(std::size_t selected, int by, std::size_t rows) {
 
 void show_row(Ui& row, gui::Response const& response, std::string const& label, bool selected) {
     auto const& palette = theme::palette_for(row.context());
+    gui::Rect place = row.rect();
+    place.right -= scroll_bar;
     if (selected)
-        row.painter().fill(row.rect(), 10, palette.control_on);
+        row.painter().fill(place, 10, palette.control_on);
     else if (response.hovered)
-        row.painter().fill(row.rect(), 10, palette.panel_raised_hover);
+        row.painter().fill(place, 10, palette.panel_raised_hover);
     constexpr float margin = 12;
-    auto const text = row.layout(label, gui::body(15), {.width = row.rect().width() - 2 * margin, .rows = 1});
-    row.painter().text({row.rect().left + margin, row.rect().centre().y - text.height() / 2}, text,
+    auto const text = row.layout(label, gui::body(15), {.width = place.width() - 2 * margin, .rows = 1});
+    row.painter().text({place.left + margin, place.centre().y - text.height() / 2}, text,
                        selected ? palette.on_control : palette.ink_1);
 }
 
@@ -44,8 +47,10 @@ void show_row(Ui& row, gui::Response const& response, std::string const& label, 
 std::optional<std::size_t> show_results(Ui& dialog, std::vector<PaletteEntry> const& found,
                                         std::size_t selected) {
     float const height = std::min(static_cast<float>(found.size()) * row_height, highest_list);
+    gui::Rect place = dialog.place({dialog.rest().width(), height});
+    place.right += scroll_bar;
     return gui::list(
-               dialog, dialog.place({dialog.rest().width(), height}), "results",
+               dialog, place, "results",
                {.name = std::string(tr("Palette.Title")),
                 .rows = found.size(),
                 .pitch = row_height,

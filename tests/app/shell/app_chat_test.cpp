@@ -1,44 +1,17 @@
 // A conversation in the whole program: what the model says and wants reaches the player, the disk and the desktop.
 
+#include "chat_app.h"
+
 #include "app/ui/player/loaded_video.h"
 #include "core/i18n.h"
-#include "tests/support/app_bench.h"
-#include "tests/support/media.h"
-#include "tests/support/provider_server.h"
 
 #include <gmock/gmock.h>
 
 namespace AiSelkwin::shell {
 namespace {
 
-using aiselkwin_tests::ProviderServer;
-using aiselkwin_tests::small_film;
 using core::i18n::tr;
 using core::i18n::tr_args;
-namespace fs = std::filesystem;
-
-struct ChatApp : test::AppBench {
-    ChatApp() {
-        fs::copy_file(small_film(), film);
-        services.provider_address = server.provider("openai").base_url;
-        settings.active_provider = "openai";
-        settings.provider_models["openai"] = "model-1";
-        wanted.video = film;
-    }
-    session::ChatView& open() {
-        start();
-        until_open(film);
-        until([&] { return !app->chat().hold(); });
-        return app->chat();
-    }
-    void ask(std::string text) {
-        app->chat().composer.text = std::move(text);
-        ASSERT_TRUE(app->chat().submit_input());
-        until([&] { return !app->chat().hold(); });
-    }
-    ProviderServer server;
-    fs::path film = folder.path() / "clip.mp4";
-};
 
 TEST(AppChat, LetsTheModelDriveThePlayerAndRemembersWhatWasSaid) {
     ChatApp bench;

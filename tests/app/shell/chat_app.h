@@ -1,0 +1,36 @@
+#pragma once
+
+// The whole program with a film open and a model that answers as the test says.
+
+#include "tests/support/app_bench.h"
+#include "tests/support/media.h"
+#include "tests/support/provider_server.h"
+
+namespace AiSelkwin::shell {
+
+namespace fs = std::filesystem;
+
+struct ChatApp : test::AppBench {
+    ChatApp() {
+        fs::copy_file(aiselkwin_tests::small_film(), film);
+        services.provider_address = server.provider("openai").base_url;
+        settings.active_provider = "openai";
+        settings.provider_models["openai"] = "model-1";
+        wanted.video = film;
+    }
+    session::ChatView& open() {
+        start();
+        until_open(film);
+        until([&] { return !app->chat().hold(); });
+        return app->chat();
+    }
+    void ask(std::string text) {
+        app->chat().composer.text = std::move(text);
+        ASSERT_TRUE(app->chat().submit_input());
+        until([&] { return !app->chat().hold(); });
+    }
+    aiselkwin_tests::ProviderServer server;
+    fs::path film = folder.path() / "clip.mp4";
+};
+
+} // namespace AiSelkwin::shell
