@@ -16,12 +16,6 @@ constexpr float between_columns = 18;
 constexpr float between_rows = 7;
 constexpr float least_row = 18;
 
-// Each names the keys; with ".Do" it says what they do.
-constexpr std::string_view rows[] = {
-    "Help.Play", "Help.Seek",       "Help.SeekFine", "Help.SeekCoarse",   "Help.Start",   "Help.Frame",
-    "Help.Mute", "Help.Fullscreen", "Help.Markers",  "Help.ClearMarkers", "Help.Refresh", "Help.List",
-};
-
 std::string keys_text(std::string_view row) {
     // F1 is called so in every language.
     return row == "Help.List" ? fmt::format("{} / F1", tr(row)) : std::string(tr(row));
@@ -30,10 +24,10 @@ std::string keys_text(std::string_view row) {
 // The keys in one column, as wide as the longest, and what they do beside them.
 void show_rows(gui::Ui& ui, theme::ThemePalette const& palette) {
     float column = least_column;
-    for (auto const row : rows)
+    for (auto const row : shortcuts())
         column = std::max(column, ui.layout(keys_text(row), gui::strong(14)).width());
     ui.set_gap(between_rows);
-    for (auto const row : rows) {
+    for (auto const row : shortcuts()) {
         auto const keys = ui.layout(keys_text(row), gui::strong(14));
         float const left = column + between_columns;
         auto const action =
@@ -48,6 +42,15 @@ void show_rows(gui::Ui& ui, theme::ThemePalette const& palette) {
 }
 
 } // namespace
+
+std::span<std::string_view const> shortcuts() {
+    static constexpr std::string_view rows[] = {
+        "Help.Play",    "Help.Seek",    "Help.SeekFine",   "Help.SeekCoarse", "Help.Start",
+        "Help.Frame",   "Help.Mute",    "Help.Fullscreen", "Help.Markers",    "Help.ClearMarkers",
+        "Help.Refresh", "Help.Palette", "Help.List",
+    };
+    return rows;
+}
 
 void show_overlay(gui::Ui& dialog) {
     auto const& palette = theme::palette_for(dialog.context());

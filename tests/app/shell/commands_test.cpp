@@ -2,12 +2,14 @@
 
 #include "chat_app.h"
 
+#include "app/ui/help.h"
 #include "app/ui/palette/search.h"
 #include "app/ui/player/loaded_video.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
 
 #include <gmock/gmock.h>
+#include <set>
 
 namespace AiSelkwin::shell {
 namespace {
@@ -170,6 +172,52 @@ TEST(Commands, SaysOnceThatASettingLastsForThisSessionOnly) {
     bench.frame();
     EXPECT_TRUE(bench.context.dark());
     EXPECT_FALSE(bench.shows(tr("Settings.SavedSessionOnly")));
+}
+
+TEST(Shortcuts, WorkIfTheyAreListed) {
+    CommandApp bench;
+    bench.open();
+    auto const position = [&] { return bench.app->player().position().value_or(core::Duration()); };
+    auto const plays = [&] { return bench.app->player().loaded()->playback.controller().wants_to_play(); };
+    struct Shortcut {
+        std::string_view listed;
+        gui::KeyPressed key;
+        std::function<bool()> works;
+    };
+    Shortcut const shortcuts[] = {
+        {"Help.Play", {Key::Space}, plays},
+        {"Help.Play", {Key::Space}, [&] { return !plays(); }},
+        {"Help.Start", {Key::End}, [&] { return position() > core::seconds(1); }},
+        {"Help.Start", {Key::Home}, [&] { return position().is_zero(); }},
+        {"Help.Seek", {Key::Right}, [&] { return position() > core::seconds(1); }},
+        {"Help.Seek", {Key::Left}, [&] { return position().is_zero(); }},
+        {"Help.SeekFine", {Key::Right, {.shift = true}}, [&] { return position() == core::seconds(1); }},
+        {"Help.SeekFine", {Key::Left, {.shift = true}}, [&] { return position().is_zero(); }},
+        {"Help.SeekCoarse", {Key::Right, {.ctrl = true}}, [&] { return position() > core::seconds(1); }},
+        {"Help.SeekCoarse", {Key::Left, {.ctrl = true}}, [&] { return position().is_zero(); }},
+        {"Help.Frame", {Key::Period}, [&] { return position() == core::milliseconds(40); }},
+        {"Help.Frame", {Key::Comma}, [&] { return position().is_zero(); }},
+        {"Help.Mute", {Key::M}, [&] { return bench.app->settings().volume == 0; }},
+        {"Help.Mute", {Key::M}, [&] { return bench.app->settings().volume > 0; }},
+        {"Help.Fullscreen", {Key::F}, [&] { return bench.asked<gui::SetFullScreen>(); }},
+        {"Help.Markers", {Key::I}, [&] { return bench.app->player().has_markers(); }},
+        {"Help.ClearMarkers", {Key::Escape}, [&] { return !bench.app->player().has_markers(); }},
+        {"Help.Refresh", {Key::F5}, [&] { return bench.app->files().names().back() == "later.mp4"; }},
+        {"Help.Palette", {Key::K, {.ctrl = true}}, [&] { return bench.shows(tr("Palette.Title")); }},
+        {"Help.Palette", {Key::Escape}, [&] { return !bench.shows(tr("Palette.Title")); }},
+        {"Help.List", {Key::Question}, [&] { return bench.shows(tr("Help.Title")); }},
+        {"Help.List", {Key::Escape}, [&] { return !bench.shows(tr("Help.Title")); }},
+        {"Help.List", {Key::F1}, [&] { return bench.shows(tr("Help.Title")); }},
+    };
+    bench.folder.file("later.mp4", "");
+    std::set<std::string_view> untried(ui::help::shortcuts().begin(), ui::help::shortcuts().end());
+    for (auto const& shortcut : shortcuts) {
+        SCOPED_TRACE(shortcut.listed);
+        untried.erase(shortcut.listed);
+        bench.frame({shortcut.key});
+        bench.until(shortcut.works);
+    }
+    EXPECT_THAT(untried, testing::IsEmpty());
 }
 
 TEST(ActivityLogPage, ShowsWhatTheCardsDid) {
