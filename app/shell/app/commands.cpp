@@ -1,5 +1,5 @@
-// The program's commands. The palette and the model give them, and one runner carries them out. The model also hears
-// what became of them, some of it frames later.
+// The program's commands. The palette and the model give them, and one runner carries them out. The model also
+// hears what became of them, some of it frames later.
 
 #include "app/shell/app.h"
 #include "core/base/log.h"

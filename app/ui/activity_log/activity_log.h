@@ -1,7 +1,7 @@
 #pragma once
 
-// What the works of this run did, line by line in the interface's language of that moment. Nothing of it is stored
-// on disk.
+// What the works of this run did, line by line in the interface's language of that moment. Nothing of it is
+// stored on disk.
 
 #include "app/session/activity.h"
 

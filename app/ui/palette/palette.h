@@ -1,7 +1,7 @@
 #pragma once
 
-// Ctrl+K and a few letters run any of the program's commands. The palette lies over whatever page fills the window
-// and forgets everything when it closes.
+// Ctrl+K and a few letters run any of the program's commands. The palette lies over whatever page fills the
+// window, and forgets everything when it closes.
 //
 //   palette.take_keys(context);                       // before the page, which has keys of its own
 //   if (auto command = palette.show(window)) run(*command);

@@ -44,7 +44,7 @@ std::vector<Candidate> candidates(app_commands::AppCommandSpec const& spec) {
     return {{}};
 }
 
-// One letter at a time: in a whole word the case of a letter may depend on its neighbours, which are not typed yet.
+// One letter at a time: in a whole word a letter's case may depend on its neighbours, which are not typed yet.
 std::u32string match_chars(std::string_view label) {
     std::u32string letters;
     for (std::size_t byte = 0; byte < label.size();) {

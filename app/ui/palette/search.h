@@ -22,8 +22,8 @@ struct PaletteEntry {
 // Every command that needs no further word, and one entry for each choice where a word is needed.
 std::vector<PaletteEntry> entries();
 
-// How well the typed letters fit the label, which must have them in that order: letters side by side and those at
-// the start of a word count more, gaps count less.
+// How well the typed letters fit the label, which must have them in that order: letters side by side and those
+// at the start of a word count more, gaps count less.
 std::optional<std::int32_t> score(std::string_view label, std::string_view query);
 
 std::vector<PaletteEntry> fuzzy_filter(std::vector<PaletteEntry> entries,
