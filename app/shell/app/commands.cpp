@@ -8,7 +8,6 @@
 #include "core/i18n.h"
 
 #include <fmt/format.h>
-#include <memory>
 #include <system_error>
 #include <utility>
 
@@ -101,8 +100,9 @@ void App::change_setting(chat::UiCommand const& command, Asker asked_by,
     if (!written) written.emplace(); // closed: nothing is kept in this run
     later_outcomes_.start(
         fmt::format("slk-command-{}", ++commands_told_later_),
-        [written = std::make_shared<core::Receiver<bool>>(*std::move(written))](
-            core::CancelToken const& token) { return written->receive(token).value_or(false); },
+        [written = *std::move(written)](core::CancelToken const& token) mutable {
+            return written.receive(token).value_or(false);
+        },
         [this, asked_by, text = chat::text_of(command)](std::optional<bool> kept) {
             if (kept.value_or(false)) {
                 tell(asked_by, any_command, {true, text});
