@@ -94,7 +94,7 @@ public:
     void preview(CardId id);
     void fetch_model(CardId id); // again
     void reencode(CardId id);
-    void save_in(CardId id, std::filesystem::path const& folder); // of a refused output
+    void save_in(CardId id, std::filesystem::path const& folder); // its output, before it runs
     void look_at_result(CardId id); // its view is on the screen: is the file still there?
 
     [[nodiscard]] std::span<ActionCard const> all() const { return cards_; } // in the order of their making

@@ -46,10 +46,11 @@ model=$!
 trap 'kill $model; rm -rf "$folder"' EXIT
 until [ -f port ]; do kill -0 $model && sleep 0.05 || fail "no model"; done
 export AISELKWIN_SCRIPT_LLM_URL=http://127.0.0.1:$(cat port)/v1 AISELKWIN_SCRIPT_VIDEO=$folder/full/film.mp4
-for scenario in chat-seek retry full; do mkdir $scenario && cp film.mp4 $scenario; done
+for scenario in chat-seek retry compare full; do mkdir $scenario && cp film.mp4 $scenario; done
 run chat
 run chat-seek chat-seek/film.mp4
 run retry retry/film.mp4
+run compare compare/film.mp4
 run full
 [ "$(ffprobe -v error -show_entries format=duration -of csv=p=0 full/cut.mp4 | cut -c1-3)" = 2.0 ] ||
     fail "the cut is not two seconds long"
@@ -71,4 +72,4 @@ SHELL
 echo "ended by a signal"
 timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" sh signal.sh "$program" >/dev/null ||
     fail "a signal is no ordinary close, code $?"
-echo "10 passed, 0 failed"
+echo "11 passed, 0 failed"

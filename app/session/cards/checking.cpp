@@ -274,8 +274,8 @@ void Cards::save_in(CardId id, fs::path const& folder) {
                            core::safety::text_of(chosen.error()));
     auto* const card = at(id);
     auto const* const refused = card ? card->in<card_phase::Refused>() : nullptr;
-    if (!refused || !refused->outside_folders)
-        return logger.info("chat: the card a folder was chosen for is gone");
+    bool const waits = card && (card->in<card_phase::Ready>() || (refused && refused->outside_folders));
+    if (!waits) return logger.info("chat: the card a folder was chosen for is gone");
     auto& command = *std::get<card_kind::FfmpegCommand>(card->kind).proposed;
     command.output = *chosen / command.output.filename();
     card->command_line = card_texts::proposed_command_text(command, card->film->path());

@@ -41,9 +41,8 @@ std::vector<session::ReadyText> ready_texts(Settings const& settings, ui::Player
     std::vector<session::ReadyText> texts;
     for (auto const& [name, command] : settings.presets)
         texts.push_back({.label = name, .text = command});
-    if (!player.previewing())
-        for (auto const& chip : player.chips())
-            texts.push_back({.label = chip.text, .text = chip.text});
+    for (auto const& chip : player.chips())
+        texts.push_back({.label = chip.text, .text = chip.text});
     return texts;
 }
 

@@ -8,6 +8,7 @@
 #include "core/i18n.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 
 namespace AiSelkwin::ui::cards {
@@ -22,7 +23,8 @@ using session::BatchLineState;
 
 std::string progress_text(core::jobs::RunningWork const& work) {
     auto const fraction = core::jobs::fraction_of(work.progress());
-    return fraction ? core::numbers::to_text(std::clamp(*fraction, 0., 1.) * 100) + " %" : "";
+    if (!fraction) return "";
+    return core::numbers::to_text(std::round(std::clamp(*fraction, 0., 1.) * 1000) / 10) + " %"; // "12.5 %"
 }
 
 // "clip.mov → clip.mp4"

@@ -41,11 +41,9 @@ public:
         add_start();
         if (card.in<phase::ModelMissing>())
             add(Deed::FetchModel, "Transcribe.DownloadModel", ButtonKind::Primary);
-        if (command_) add_for_command();
+        if (command_) add_changes();
         if (can_cancel()) add(Deed::Cancel, "Card.Cancel");
-        if (command_ && (card.state() == session::CardState::Ready || card.in<phase::Done>()) &&
-            !card.in<phase::Batch>())
-            add(Deed::SavePreset, "Card.SavePreset");
+        if (command_) add_uses();
     }
     std::vector<CardButton> buttons;
 
@@ -87,15 +85,21 @@ private:
         add(Deed::Run, fits ? "Card.Run" : "Card.RunAnyway", ButtonKind::Primary);
     }
 
-    void add_for_command() {
+    void add_changes() {
         auto const* const ready = card_.in<phase::Ready>();
         if (ready && !ready->preview.under_way() && !card_.film->media.duration.is_zero())
             add(Deed::Preview, "Card.Preview");
-        auto const* const refused = card_.in<phase::Refused>();
-        if (ready || refused || card_.in<phase::Failed>() || card_.in<phase::Dismissed>())
+        if (ready || card_.in<phase::Refused>() || card_.in<phase::Failed>() || card_.in<phase::Dismissed>())
             add(Deed::Edit, "Card.Edit");
+    }
+
+    // Of the command, as it stands.
+    void add_uses() {
+        auto const* const ready = card_.in<phase::Ready>();
+        auto const* const refused = card_.in<phase::Refused>();
         add(Deed::Copy, "Card.Copy");
-        if (refused && refused->outside_folders) add(Deed::SaveElsewhere, "Card.SaveElsewhere");
+        if (ready || (refused && refused->outside_folders)) add(Deed::SaveElsewhere, "Card.SaveElsewhere");
+        if ((ready && !ready->question) || card_.in<phase::Done>()) add(Deed::SavePreset, "Card.SavePreset");
     }
 
     [[nodiscard]] bool can_cancel() const {

@@ -60,7 +60,10 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes) {
         attachments_.show(panel, take_bottom(rest, AttachmentStrip::height), chat.composer.images);
     auto const chips = place_chips(panel.context(), chat, rest);
     if (!chips.empty()) rest.bottom = chips.front().place.top - gap;
+    auto const written = chat.composer.text;
     if (!rest.empty()) messages_.show(panel, rest, chat, wishes);
+    if (chat.composer.text != written)
+        panel.context().focus(composer_field_); // a card's command, to be edited
     composer_field_ = show_composer(panel, composer, chat);
     show_chips(panel, chips, chat, composer_field_);
     show_undo(panel, chat);

@@ -73,6 +73,7 @@ bool PlayerView::has_markers() const {
 
 std::vector<SuggestionChip> const& PlayerView::chips() const {
     static std::vector<SuggestionChip> const none;
+    if (interrupted_) return interrupted_->chips;
     return loaded_ ? loaded_->chips : none;
 }
 

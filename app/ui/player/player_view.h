@@ -125,6 +125,7 @@ private:
         Film film;
         aiselkwin_core::Duration position;
         Markers markers;
+        std::vector<SuggestionChip> chips;
         Preview preview;
     };
     struct Found {

@@ -106,8 +106,7 @@ TEST(CardView, AsksBeforeItReplacesAFileAndHandsTheCommandOn) {
     EXPECT_TRUE(bench.enabled(tr("Card.Replace")));
     bench.click(tr("Card.Copy"));
     ASSERT_TRUE(bench.asked<gui::SetClipboard>());
-    EXPECT_THAT(std::get<gui::SetClipboard>(bench.requests.back()).text,
-                testing::HasSubstr("'title=a*b'"));
+    EXPECT_THAT(std::get<gui::SetClipboard>(bench.requests.back()).text, testing::HasSubstr("'title=a*b'"));
     bench.click(tr("Card.Edit"));
     EXPECT_EQ(bench.chat.composer.text, "-c copy -metadata title=a*b");
     bench.click(tr("Card.Cancel"));

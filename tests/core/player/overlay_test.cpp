@@ -1,4 +1,4 @@
-#include "core/player/compare.h"
+#include "core/player/video_pipe.h"
 #include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
 
@@ -80,33 +80,6 @@ TEST(VideoPipe, BurnsInSubtitlesThatArePictures) {
         EXPECT_EQ(pipe->failure_text(), std::nullopt);
         EXPECT_GE(pictures, (8 - start) * 25 - 1);
     }
-}
-
-TEST(Compare, StartsBothHalvesAtTheSameMoment) {
-    std::vector<std::pair<Duration, std::uint64_t>> started;
-    bool result_is_there = true;
-    ComparePair pair{.start = [&](Half half, Duration from,
-                                  std::uint64_t generation) -> std::expected<VideoPipe, VideoPipeError> {
-                         started.emplace_back(from, generation);
-                         if (half == Half::Result && !result_is_there)
-                             return std::unexpected(VideoPipeError{"gone"});
-                         return VideoPipe::start({.ffmpeg = "ffmpeg",
-                                                  .source = aiselkwin_tests::silent_film(),
-                                                  .start = from,
-                                                  .tag = generation,
-                                                  .width = 64,
-                                                  .height = 36},
-                                                 PictureFormat::Rgba);
-                     },
-                     .source_offset = milliseconds(500)};
-    EXPECT_TRUE(pair.seek_both(seconds(1), 7));
-    EXPECT_EQ(started,
-              (std::vector<std::pair<Duration, std::uint64_t>>{{milliseconds(1500), 7}, {seconds(1), 7}}));
-    EXPECT_EQ(pair[Half::Source].pipe->frames().receive()->pts, milliseconds(1500));
-    result_is_there = false;
-    EXPECT_FALSE(pair.seek_both(seconds(0), 8));
-    EXPECT_TRUE(pair[Half::Result].failed);
-    EXPECT_TRUE(pair[Half::Source].pipe);
 }
 
 } // namespace

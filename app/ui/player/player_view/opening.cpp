@@ -50,6 +50,7 @@ void PlayerView::make_room() {
         interrupted_ = {.film = loaded_->film,
                         .position = loaded_->position(),
                         .markers = loaded_->markers,
+                        .chips = loaded_->chips,
                         .preview = {}};
     if (!request.preview && !brings_back(request)) interrupted_.reset();
     close_video();

@@ -1,0 +1,76 @@
+// What a card needs of the whole window: the player, a folder that the user chooses, the settings.
+
+#include "app_bench.h"
+
+#include "core/chat/parser.h"
+#include "tests/support/media.h"
+
+namespace AiSelkwin::shell {
+namespace {
+
+using session::CardState;
+
+struct CardApp : Bench {
+    CardApp() {
+        fs::copy_file(aiselkwin_tests::small_film(), film);
+        wanted.video = film;
+        start();
+        until_open(film);
+        auto const reply = core::chat::parser::parse_reply(
+            "```json\n"
+            R"({"action":"ffmpeg","arguments":"-ss 1 -t 1 -vf hue=s=0 -c:a copy","output":"grey.mp4"})"
+            "\n```",
+            film);
+        auto const working = app->player().working_film();
+        card = app->chat().cards().propose({reply.actions.at(0), {}, working}).value();
+        until_ready();
+    }
+    CardState state() { return app->chat().cards().find(card)->state(); }
+    void until_ready() {
+        until([&] { return state() == CardState::Ready; });
+        frame();
+    }
+    void press(std::string_view key) {
+        until([&] {
+            auto const* const button = context.last().named(tr(key));
+            return button && button->enabled;
+        });
+        click(tr(key));
+    }
+    fs::path film = folder.path() / "clip.mp4";
+    core::jobs::CardId card{};
+};
+
+TEST(AppCards, ShowWhatTheyWouldMakeAndWhatTheyMade) {
+    CardApp bench;
+    bench.press("Card.Preview");
+    bench.until([&] { return bench.app->player().previewing(); });
+    EXPECT_EQ(bench.app->player().video(), bench.film);
+    bench.press("Player.LeavePreview");
+    bench.until([&] { return !bench.app->player().previewing(); });
+    bench.press("Card.Run");
+    bench.press("Card.Compare");
+    bench.until([&] { return bench.shows(tr("Compare.Before")); });
+    bench.press("Compare.Back");
+    bench.until([&] { return !bench.shows(tr("Compare.Before")); });
+}
+
+TEST(AppCards, SaveInAnotherFolderAndKeepTheirCommand) {
+    CardApp bench;
+    TemporaryFolder const elsewhere;
+    bench.chosen = elsewhere.path();
+    bench.press("Card.SaveElsewhere");
+    bench.until([&] { return bench.state() == CardState::Checking; });
+    bench.until_ready();
+    bench.press("Card.SavePreset");
+    bench.frame();
+    bench.frame({gui::Typed("Grey"), gui::KeyPressed{gui::Key::Enter}});
+    bench.until([&] { return !bench.app->settings().presets.empty(); });
+    bench.press("Card.Run");
+    bench.until([&] { return bench.state() == CardState::Done; });
+    EXPECT_TRUE(fs::exists(elsewhere.path() / "grey.mp4"));
+    EXPECT_EQ(bench.stored().presets.at(0).name, "Grey");
+}
+
+} // namespace
+} // namespace AiSelkwin::shell
