@@ -48,6 +48,10 @@ void Cards::take_in(CardFrame const& frame) {
     start_next();
     take_notices();
     take_undo_news();
+    report(frame);
+}
+
+void Cards::report(CardFrame const& frame) {
     for (auto const& message : std::exchange(told_, {}))
         message(frame);
 }
@@ -152,26 +156,26 @@ void Cards::clear() {
 }
 
 void Cards::finish_by(Instant deadline) {
-    std::vector<core::jobs::RunningWork> works;
-    for (auto& card : cards_) {
-        if (auto* const running = std::get_if<card_phase::Running>(&card.phase))
-            works.push_back(std::move(running->work));
-        if (auto* const batch = std::get_if<card_phase::Batch>(&card.phase))
-            for (auto& line : batch->lines)
-                if (auto* const running = std::get_if<batch_line::Running>(&line))
-                    works.push_back(std::move(running->work));
+    std::optional<core::jobs::RunningWork> left_behind;
+    if (auto const* const job = queue_.running_job()) {
+        auto const id = job->id;
+        cancel_job(id);
+        auto& work = running_work(id);
+        if (work.wait_until(deadline)) {
+            follow_works(); // what it has made nevertheless can be undone after the next start
+            take_notices();
+        } else {
+            left_behind = std::move(work);
+        }
     }
-    for (auto& work : works)
-        work.cancel();
     clear(); // which also ends the checks, previews and downloads
-    std::erase_if(works, [&](auto& work) { return work.wait_until(deadline) != nullptr; });
     making_.finish_by(deadline);
     undo_.finish_by(deadline);
-    if (works.empty()) return;
-    logger.warn("chat: {} work(s) did not end in time", works.size());
-    // Letting go of one waits for it once more.
-    auto const left_behind = core::start_thread("slk-reaper", [works = std::move(works)] {});
-    if (!left_behind) logger.warn("chat: {}", left_behind.error().detail);
+    if (!left_behind) return;
+    logger.warn("chat: a work did not end in time");
+    // Letting go of it waits for it once more.
+    auto const reaper = core::start_thread("slk-reaper", [work = *std::move(left_behind)] {});
+    if (!reaper) logger.warn("chat: {}", reaper.error().detail);
 }
 
 } // namespace AiSelkwin::session

@@ -83,6 +83,7 @@ public:
     // The error says why this action gets no card.
     std::expected<CardId, std::string> propose(ProposedAction proposed);
     void take_in(CardFrame const& frame); // once a frame: checks, works and the queue move on
+    void report(CardFrame const& frame);  // only what they have to tell: at the end of the program
 
     // What the user does. Nothing happens where a card offers no such thing.
     void run(CardId id); // asks first where a file or the room is at stake
@@ -135,6 +136,7 @@ private:
     void start_work(ActionCard& card);
     void start_line(ActionCard& card, std::size_t line);
     [[nodiscard]] OrReason<core::jobs::RunningWork> work_of(ActionCard const& card, bool may_replace) const;
+    core::jobs::RunningWork& running_work(core::jobs::JobId id);
     void follow_works();
     void finish(ActionCard& card, core::jobs::WorkResult const& result);
     void finish_line(ActionCard& card, std::size_t line, core::jobs::WorkResult const& result);

@@ -101,12 +101,7 @@ void ChatView::take_in(Wishes& wishes) {
     tasks_.take_in();
     start_waiting_message();
     carry_out_actions(wishes);
-    cards_.take_in({.player = player_,
-                    .wishes = wishes,
-                    .most_retries = provider_ ? provider_->max_retries : std::uint8_t{0},
-                    .show = [this](RowKind kind, std::string text) { rows_.append(kind, std::move(text)); },
-                    .post_note = [this](Path const& film,
-                                        std::string note) { post_note_for_video(film, std::move(note)); }});
+    cards_.take_in(card_frame(wishes));
     send_capture();
     start_retry();
     show_write_reports();
@@ -116,7 +111,18 @@ void ChatView::take_in(Wishes& wishes) {
     if (bool const busy = conversation_busy(); std::exchange(was_busy_, busy) && !busy) wake_();
 }
 
+CardFrame ChatView::card_frame(Wishes& wishes) {
+    return {.player = player_,
+            .wishes = wishes,
+            .most_retries = provider_ ? provider_->max_retries : std::uint8_t{0},
+            .show = [this](RowKind kind, std::string text) { rows_.append(kind, std::move(text)); },
+            .post_note = [this](Path const& film,
+                                std::string note) { post_note_for_video(film, std::move(note)); }};
+}
+
 void ChatView::finish_by(std::chrono::steady_clock::time_point deadline) {
+    Wishes unheard;
+    cards_.report(card_frame(unheard)); // the last works' results belong to the conversation
     history_.finish_by(deadline);
 }
 

@@ -168,6 +168,8 @@ private:
     void take_capture(std::optional<ComposerImage> picture);
     void send_capture();
 
+    CardFrame card_frame(Wishes& wishes);
+
     // The conversation of each film
     [[nodiscard]] bool idle() const;
     [[nodiscard]] bool conversation_busy() const;

@@ -126,6 +126,7 @@ void App::open_video(ui::OpenRequest request) {
     give_up_asked_video(request.video);
     video_to_reopen_.reset(); // any other wish to open a file wins over the video of the last run
     if (!is_playable(request.video)) return refuse_non_video(request.video);
+    remember_last_video(true); // the one that goes, should this one never open
     request.ffmpeg_folder = settings().ffmpeg_folder;
     player_.request_open(std::move(request));
 }
@@ -278,12 +279,11 @@ void App::on_exit() {
         });
     }
     remember_last_video(true);
-    using std::chrono::steady_clock;
-    chat_.cards().finish_by(steady_clock::now() + longest_saving);
-    chat_.finish_by(steady_clock::now() + longest_saving);
-    auto const deadline = steady_clock::now() + longest_saving;
-    files_.finish_by(deadline);
+    chat_.cards().finish_by(now + longest_saving);
+    auto const deadline = std::chrono::steady_clock::now() + longest_saving;
+    chat_.finish_by(deadline);
     markers_->stop_writer(deadline);
+    files_.finish_by(deadline);
     settings_page_.finish_by(now + longest_installation);
     keys_.finish_by(now + longest_saving);
 }

@@ -244,15 +244,19 @@ void Cards::start_line(ActionCard& card, std::size_t line) {
                            wake_)};
 }
 
+jobs::RunningWork& Cards::running_work(jobs::JobId id) {
+    auto& phase = at(id.card)->phase;
+    if (!id.line) return std::get<card_phase::Running>(phase).work;
+    return std::get<batch_line::Running>(std::get<card_phase::Batch>(phase).lines[*id.line]).work;
+}
+
 // What runs tells how far it is, and ends.
 void Cards::follow_works() {
     auto const* const job = queue_.running_job();
     if (!job) return;
     auto const id = job->id;
     auto& card = *at(id.card);
-    auto& work =
-        id.line ? std::get<batch_line::Running>(std::get<card_phase::Batch>(card.phase).lines[*id.line]).work
-                : std::get<card_phase::Running>(card.phase).work;
+    auto& work = running_work(id);
     auto const* const result = work.poll();
     if (auto command = work.take_command()) {
         logger.info("chat: the command rewritten before its launch is the one ffmpeg runs");

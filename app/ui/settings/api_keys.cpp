@@ -95,6 +95,7 @@ void ApiKeys::take_in() {
 
 void ApiKeys::finish_by(std::chrono::steady_clock::time_point deadline) {
     storing_.finish_by(deadline);
+    if (storing()) logger.warn("settings: a key was not stored in time");
 }
 
 } // namespace AiSelkwin::ui::settings

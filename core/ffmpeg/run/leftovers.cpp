@@ -34,6 +34,22 @@ std::optional<pid_t> process_in(std::string_view name, std::string_view marker) 
     return numbers::parse<pid_t>(parts->first);
 }
 
+// The process in ".film.mp4.4120.7.tmp": a copy that was not finished.
+std::optional<pid_t> process_of_copy(std::string_view name) {
+    auto const parts = text::split(name, '.');
+    if (!name.starts_with('.') || parts.size() < 5 || parts.back() != "tmp") return std::nullopt;
+    if (!numbers::parse<std::uint64_t>(parts[parts.size() - 2])) return std::nullopt;
+    return numbers::parse<pid_t>(parts[parts.size() - 3]);
+}
+
+// Whose unfinished work this is, by its name.
+std::optional<pid_t> maker_of(std::string_view name, fs::file_type kind) {
+    bool const is_file = kind == fs::file_type::regular;
+    if (!is_file && (kind != fs::file_type::directory || !name.starts_with('.'))) return std::nullopt;
+    auto const process = process_in(name, is_file ? ".part-" : ".work-");
+    return process ? process : process_of_copy(name);
+}
+
 bool is_running(pid_t process) {
     return kill(process, 0) == 0 || errno != ESRCH;
 }
@@ -47,9 +63,7 @@ void remove_leftovers(fs::path const& folder) {
         std::error_code unreadable;
         auto const kind = entry->symlink_status(unreadable).type();
         auto const name = entry->path().filename().native();
-        std::optional<pid_t> process;
-        if (kind == fs::file_type::regular) process = process_in(name, ".part-");
-        if (kind == fs::file_type::directory && name.starts_with('.')) process = process_in(name, ".work-");
+        auto const process = maker_of(name, kind);
         if (!process || *process < lowest_process || is_running(*process)) continue;
         auto const changed = entry->last_write_time(unreadable);
         if (unreadable || now - changed < old_enough) continue;

@@ -42,9 +42,11 @@ protected:
         auto const start = std::chrono::steady_clock::now();
         cards.finish_by(start + std::chrono::seconds(2));
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2100));
-        while (!at_work().empty() && std::chrono::steady_clock::now() < start + std::chrono::seconds(3))
-            std::this_thread::yield(); // a thread that has answered takes a moment to go
-        EXPECT_THAT(at_work(), IsEmpty());
+        std::set<std::string> left; // a thread that has answered takes a moment to go
+        do
+            left = at_work();
+        while (!left.empty() && std::chrono::steady_clock::now() < start + std::chrono::seconds(3));
+        EXPECT_THAT(left, IsEmpty());
         EXPECT_THAT(files(), ElementsAre("film.mp4"));
         EXPECT_TRUE(cards.all().empty());
     }
@@ -80,6 +82,21 @@ TEST_F(CardEnding, DuringABatch) {
     settled(id);
     cards.run(id);
     end();
+}
+
+// Nobody has looked at the result yet when the window closes.
+TEST_F(CardEnding, WhatWasMadeInTheLastMomentCanStillBeUndone) {
+    auto const id = cut("-t 1 -c copy", "out.mp4");
+    settled(id);
+    cards.run(id);
+    while (!fs::exists(folder.path() / "out.mp4"))
+        std::this_thread::yield();
+    cards.finish_by(std::chrono::steady_clock::now() + std::chrono::seconds(2));
+    frame(); // as the conversation asks for it
+    EXPECT_THAT(notes, ElementsAre("Created: " + (folder.path() / "out.mp4").string()));
+    auto const kept = core::jobs::journal::UndoJournal(data.path() / "undo.json").read();
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(kept->size(), 1U);
 }
 
 TEST_F(CardEnding, DuringATranslation) {

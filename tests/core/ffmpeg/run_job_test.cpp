@@ -127,7 +127,8 @@ TEST_F(Job, ReplacesAFilmOnlyByAWholeOne) {
 }
 
 TEST_F(Job, RemovesWhatACrashLeft) {
-    constexpr char const* gone[] = {"old.part-99999999-0.mp4", "old.part-99999999-1"};
+    constexpr char const* gone[] = {"old.part-99999999-0.mp4", "old.part-99999999-1",
+                                    ".copied.mp4.99999999.7.tmp"};
     std::string const running = fmt::format("mine.part-{}-0.mp4", getpid());
     auto const kept = {running, std::string("holiday.part-2024-1.mp4"), std::string("a.part-99999999.mp4")};
     auto const two_days_ago = fs::file_time_type::clock::now() - std::chrono::hours(48);
