@@ -1,5 +1,8 @@
 #include "app/ui/main_layout.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace AiSelkwin::ui {
 
 namespace {
@@ -22,6 +25,11 @@ float limited(float wanted, float least, float most) {
 }
 
 } // namespace
+
+float usual_browser_height(float window_height) {
+    constexpr float least = 200, share = 0.26f;
+    return std::max(least, std::round(window_height * share));
+}
 
 MainLayout main_layout(gui::Rect window, CardSizes const& wanted) {
     gui::Rect const inner = window.shrunk(margin);

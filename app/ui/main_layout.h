@@ -9,7 +9,12 @@
 
 namespace AiSelkwin::ui {
 
-constexpr float lowest_unfolded = 600; // a lower window has no room for the file browser
+// In a lower window the file browser folds by itself: it has no room, or leaves a film none that is worth watching.
+constexpr float lowest_unfolded = 600;
+constexpr float lowest_unfolded_with_film = 720;
+
+// Of the file browser, until the user drags it: a tall window shows more of the list.
+float usual_browser_height(float window_height);
 
 struct MainLayout {
     gui::Rect title;

@@ -234,12 +234,23 @@ void MainWindow::show_help(gui::Ui const& window) {
     if (!help_open_) window.context().repaint();
 }
 
-void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, SideViews const& side) {
-    if (browser_folded_.value_or(window.rect().height() < lowest_unfolded)) {
+bool MainWindow::folds_browser(float window_height, PlayerView const& player) const {
+    if (browser_folded_) return *browser_folded_;
+    // A film that is still opening counts: the cards would move twice.
+    auto const status = player.open_status();
+    bool const film = std::holds_alternative<open_status::Loaded>(status) ||
+                      std::holds_alternative<open_status::Opening>(status);
+    return window_height < (film ? lowest_unfolded_with_film : lowest_unfolded);
+}
+
+void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, bool folded,
+                              SideViews const& side) {
+    if (folded) {
         if (folded_browser(window, layout.browser)) browser_folded_ = false;
         return;
     }
-    browser_height_ -= split_handle(window, layout.browser_handle, false, tr("Nav.FileBrowser")).y;
+    float const dragged = split_handle(window, layout.browser_handle, false, tr("Nav.FileBrowser")).y;
+    if (dragged != 0) browser_height_ = browser_height_.value_or(layout.browser.height()) - dragged;
     gui::Ui browser = card(window, layout.browser, "browser");
     if (side.browser(browser) == FoldWish::Fold) browser_folded_ = true;
 }
@@ -247,15 +258,16 @@ void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, S
 MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews const& side) {
     theme::paint_ground(window.painter(), window.rect(), window.context().dark());
     CardSizes wanted;
-    if (side.browser) wanted.browser_height = browser_height_;
+    float const height = window.rect().height();
+    if (side.browser) wanted.browser_height = browser_height_.value_or(usual_browser_height(height));
     if (side.chat) wanted.chat_width = chat_width_;
-    wanted.browser_folded = browser_folded_.value_or(window.rect().height() < lowest_unfolded);
+    wanted.browser_folded = folds_browser(height, player);
     MainLayout const layout = main_layout(window.rect(), wanted);
     take_shortcuts(window, player, side);
     if (show_title(window, layout.title) && side.open_settings) side.open_settings();
     gui::Ui playing = card(window, layout.player, "player");
     player.show(playing);
-    if (side.browser) show_browser(window, layout, side);
+    if (side.browser) show_browser(window, layout, wanted.browser_folded, side);
     if (side.chat) {
         chat_width_ -= split_handle(window, layout.chat_handle, true, tr("Chat.Title")).x;
         gui::Ui chat = card(window, layout.chat, "chat");

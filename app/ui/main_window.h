@@ -30,14 +30,15 @@ private:
     void take_shortcuts(gui::Ui const& window, PlayerView& player, SideViews const& side);
     bool take_shortcut(gui::Context& context, gui::KeyPressed const& press, PlayerView& player,
                        SideViews const& side);
-    void show_browser(gui::Ui const& window, MainLayout const& layout, SideViews const& side);
+    [[nodiscard]] bool folds_browser(float window_height, PlayerView const& player) const;
+    void show_browser(gui::Ui const& window, MainLayout const& layout, bool folded, SideViews const& side);
     void show_help(gui::Ui const& window);
 
     bool help_open_ = false;
     // As wanted: what the window has room for is decided anew in every frame.
     float chat_width_ = 380;
-    float browser_height_ = 200;
-    std::optional<bool> browser_folded_; // none: folded while the window is low
+    std::optional<float> browser_height_; // none: the usual
+    std::optional<bool> browser_folded_;  // none: folded while the window is low
 };
 
 // What tells the user that dragged files may be dropped.

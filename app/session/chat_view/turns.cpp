@@ -66,6 +66,13 @@ SessionError no_answer(bool stopped) {
     return providers::ProviderError(providers::Unreadable{"its thread ended early"});
 }
 
+// The first line says what happened. What else the model is told, mostly ffmpeg's log, stands in a block that
+// people open if they care.
+std::string with_folded_details(std::string const& text) {
+    auto const end = text.find('\n');
+    return end == text.npos ? text : text.substr(0, end) + "\n```" + text.substr(end) + "\n```";
+}
+
 bool was_stopped(SessionError const& error) {
     auto const* const failure = std::get_if<providers::ProviderError>(&error);
     return failure && std::holds_alternative<providers::WasCancelled>(*failure);
@@ -237,7 +244,7 @@ void ChatView::start_retry() {
     if (!idle() || waiting_) return;
     auto retry = cards_.take_retry();
     if (!retry) return;
-    rows_.append(RowKind::Note, retry->text);
+    rows_.append(RowKind::Note, with_folded_details(retry->text));
     auto player = player_;
     auto const* const card = cards_.find(retry->card);
     if (card && !core::player::same_film(card->film.get(), player.film.get()))

@@ -129,7 +129,7 @@ gui::Id show_composer(Ui const& panel, Rect place, ChatView& chat) {
         Rect const inside = left.without(options.margins);
         auto const hint = panel.layout(tr("Chat.Watermark"), options.style,
                                        {.width = std::max(inside.width(), 1.f), .rows = 2});
-        panel.painter().text({inside.left, place.centre().y - hint.height() / 2}, hint, palette.ink_3);
+        panel.painter().text(inside.corner(), hint, palette.ink_3); // where the caret is
     }
     if (field.focused) widgets::paint_focus_ring(panel, place, radius);
 

@@ -73,6 +73,7 @@ void FilesView::leave_folder() {
     renaming_.reset();
     to_trash_.clear();
     trash_question_ = {};
+    if (transfers_ == 0) message_.clear(); // it told of what was done here
 }
 
 void FilesView::show_listing(Listing listing) {

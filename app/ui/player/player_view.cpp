@@ -176,8 +176,11 @@ void PlayerView::show_panel(Ui& ui) {
 void PlayerView::show_picture(Ui& ui) {
     Rect place = ui.rect();
     if (loaded_->has_picture()) {
-        ui.painter().fill(ui.rect(), picture_corner, gui::black);
         place = fitted(loaded_->shown_size, ui.rect()).value_or(Rect{});
+        // A picture that reaches into the round corners would leave splinters of them.
+        gui::Point const beside = place.corner() - ui.rect().corner();
+        bool const reaches_corners = std::max(beside.x, beside.y) < picture_corner;
+        ui.painter().fill(ui.rect(), reaches_corners ? 0 : picture_corner, gui::black);
         ui.painter().image(loaded_->playback.picture(), place);
     } else {
         double const length = loaded_->duration().seconds();

@@ -25,6 +25,7 @@ constexpr float block_gap = 14; // between the buttons, the position, the menus 
 constexpr float time_gap = 10;  // beside the position slider
 constexpr float menu_gap = 6, mute_gap = 6;
 constexpr float usual_menu = 130, widest_menu = 240;
+constexpr float least_volume = 60;
 constexpr float least_slider = 200, least_slider_with_menus = 80, roomy_slider = 400;
 
 // Where the parts of the bar go.
@@ -37,6 +38,10 @@ struct Places {
         return {bar.left, y, bar.right, y + row_height};
     }
 };
+
+float menus_width(float each, float count) {
+    return each * count + menu_gap * (count - 1);
+}
 
 std::uint8_t percent(double value) {
     return aiselkwin_core::numbers::saturate<std::uint8_t>(std::clamp(std::round(value), 0.0, 100.0));
@@ -58,16 +63,15 @@ public:
         int const controls_row = layout.slider_own_row ? 1 : 0;
         Rect const controls = places.row(controls_row);
         float const controls_end = controls.right - layout.volume_width - mute_gap - row_height - block_gap;
-        Rect menus = layout.menus_own_row ? places.row(controls_row + 1) : places.row(0);
+        Rect menus = layout.menus_own_row ? places.row(controls_row + 1) : controls;
         if (!layout.menus_own_row) menus.right = controls_end;
-        menus.left = menus.right - menus_width(layout.menu_width);
+        menus.left = menus.right - menus_width(layout.menu_width, has_audio_menu() ? 2 : 1);
 
         Rect position = places.row(0);
         if (!layout.slider_own_row) {
             position.left += buttons_width;
-            position.right = controls_end;
+            position.right = menus.left - block_gap;
         }
-        if (!layout.menus_own_row) position.right = menus.left - block_gap;
 
         // Tab goes as the eye does: by rows, from left to right.
         if (layout.slider_own_row) show_position(position, times, times_width);
@@ -125,7 +129,6 @@ private:
     }
 
     bool has_audio_menu() const { return tracks_.audio_labels.size() > 1; }
-    float menus_width(float each) const { return has_audio_menu() ? 2 * each + menu_gap : each; }
 
     void show_menus(Rect row, float width) {
         if (has_audio_menu()) {
@@ -207,8 +210,8 @@ TransportLayout transport_geometry(float width, float time_width, std::size_t au
         return width - buttons_width - beside - block_gap - 2 * time_gap;
     };
     TransportLayout layout;
-    layout.volume_width =
-        std::clamp(90 - std::max(0.f, 2 * time_width + least_slider - left_by(usual_menu)), 60.f, 90.f);
+    layout.volume_width = std::clamp(90 - std::max(0.f, 2 * time_width + least_slider - left_by(usual_menu)),
+                                     least_volume, 90.f);
     float const free = left_by(mute_gap + layout.volume_width + row_height) - 2 * time_width;
     float const for_menus = free - block_gap - menu_gap * (menus - 1);
     wanted_menu = std::clamp(wanted_menu, usual_menu, widest_menu);
@@ -217,14 +220,17 @@ TransportLayout transport_geometry(float width, float time_width, std::size_t au
         return layout;
     }
 
-    TransportLayout rows{.height = row_height + row_pitch,
-                         .menu_width = std::min((width - menu_gap * (menus - 1)) / menus, wanted_menu),
-                         .menus_own_row = true};
-    if (free < least_slider) {
-        rows.height += row_pitch;
-        rows.slider_own_row = true;
+    // The position goes above the rest, over the whole width. Menus that are too many beside the buttons go below.
+    TransportLayout rows{.height = row_height + row_pitch, .slider_own_row = true};
+    auto const each = [&](float all) { return (all - menu_gap * (menus - 1)) / menus; };
+    float const beside_buttons = width - buttons_width - block_gap - row_height - mute_gap;
+    if (menus_width(usual_menu, menus) + least_volume <= beside_buttons) {
+        rows.menu_width = std::clamp(each(beside_buttons - least_volume), usual_menu, wanted_menu);
+        rows.volume_width = std::min(rows.volume_width, beside_buttons - menus_width(rows.menu_width, menus));
     } else {
-        rows.volume_width = layout.volume_width;
+        rows.height += row_pitch;
+        rows.menus_own_row = true;
+        rows.menu_width = std::min(each(width), wanted_menu);
     }
     if (rows.height <= room) return rows;
     layout.menu_width = std::clamp((for_menus - least_slider_with_menus) / menus, 56.f, usual_menu);

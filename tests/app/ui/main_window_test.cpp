@@ -1,6 +1,7 @@
 #include "app/ui/main_window.h"
 
 #include "app/gui/list.h"
+#include "core/i18n.h"
 #include "player_screen.h"
 #include "tests/support/media.h"
 
@@ -50,6 +51,29 @@ TEST(MainWindow, AFilmOpenedFromTheListPlaysAndSeeksWithoutLeavingIt) {
     EXPECT_TRUE(files.response.focused);
     EXPECT_EQ(files.place, 2u) << "the list's own key";
     EXPECT_TRUE(screen.player.loaded()->playback.controller().wants_to_play());
+}
+
+TEST(MainWindow, AFilmInALowWindowHasTheRoomOfTheFileBrowserUntilTheUserWantsThat) {
+    PlayerScreen screen;
+    MainWindow main;
+    bool browser_shown = false;
+    screen.draw = [&](gui::Ui& ui) {
+        theme::install_tokens(ui.context(), false);
+        browser_shown = false;
+        main.show(ui, screen.player, {.browser = [&](gui::Ui&) {
+                      browser_shown = true;
+                      return FoldWish::Stay;
+                  }});
+    };
+    screen.size = {1093, 614}; // a new user's
+    screen.frame();
+    EXPECT_TRUE(browser_shown) << "without a film it leads to one";
+    screen.open(aiselkwin_tests::small_film());
+    screen.frame();
+    EXPECT_FALSE(browser_shown);
+    screen.click(aiselkwin_core::i18n::tr("FileBrowser.Unfold"));
+    screen.frame();
+    EXPECT_TRUE(browser_shown);
 }
 
 } // namespace AiSelkwin::ui::test

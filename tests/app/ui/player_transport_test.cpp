@@ -80,7 +80,7 @@ TEST(PlayerTransport, TakesAsManyRowsAsItsWidthAsksFor) {
         float width;
         std::size_t audio_tracks;
         float height;
-    } const cases[] = {{500, 1, 114}, {640, 1, 74}, {780, 1, 34}, {780, 2, 74}, {920, 2, 34}};
+    } const cases[] = {{400, 1, 114}, {438, 1, 74}, {500, 2, 114}, {780, 1, 34}, {780, 2, 74}, {920, 2, 34}};
     for (auto const& c : cases)
         EXPECT_EQ(transport_geometry(c.width, 47, c.audio_tracks).height, c.height) << c.width;
     EXPECT_EQ(transport_geometry(600, 47, 2, 40).height, 34) << "there is no room for more";

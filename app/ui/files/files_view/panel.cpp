@@ -100,7 +100,7 @@ bool FilesView::show_title(Ui const& ui) {
                                    {.role = gui::Role::Button, .name = std::string(tr("FileBrowser.Fold"))});
     ui.painter().text({row.left, row.centre().y - title.height() / 2}, title, palette.ink_1);
     bool const lit = response.hovered || response.focused;
-    if (lit || ui.context().area().height() < lowest_unfolded) {
+    if (lit || ui.context().area().height() < lowest_unfolded_with_film) {
         Point const tip{row.left + title.width() + 13, row.centre().y + 2.5f};
         ui.painter().line({tip + Point{-5, -5}, tip, tip + Point{5, -5}}, 1.6f,
                           lit ? palette.focus_ring : palette.ink_2);
