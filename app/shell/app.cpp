@@ -69,6 +69,10 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
     files_.show_first_of(core::files::browser_places(settings().last_browsed_path));
     player_.set_volume(settings().volume);
     player_.ffmpeg_setup.start_locate(core::ffmpeg::locate::search_folders(settings().ffmpeg_folder));
+    // Looking into the film needs no window: it goes on while that one is made.
+    core::i18n::set_language(settings().language);
+    open_from_command_line();
+    restore_last_video();
 }
 
 // The settings' last snapshot is written, and the sound card told to stop, as the members go.

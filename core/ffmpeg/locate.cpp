@@ -128,6 +128,17 @@ std::expected<FfmpegLocation, LocateError> find_ffmpeg(FfmpegSearch const& searc
     return std::unexpected(LocateError{folders.size()});
 }
 
+std::optional<fs::path> likely_ffprobe(FfmpegSearch const& search) {
+    for (auto const& folder : candidates(search)) {
+        std::error_code error;
+        auto const ffprobe = folder / executable_name(ExecutableRole::Ffprobe);
+        if (fs::is_regular_file(folder / executable_name(ExecutableRole::Ffmpeg), error) &&
+            fs::is_regular_file(ffprobe, error))
+            return ffprobe;
+    }
+    return std::nullopt;
+}
+
 std::optional<std::string> read_version(fs::path const& executable, std::string_view name,
                                         std::chrono::steady_clock::duration limit) {
     auto const run = process::run_program(executable, {"-version"}, limit);

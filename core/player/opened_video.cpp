@@ -3,9 +3,11 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/media/video_key.h"
+#include "core/base/thread.h"
 #include "core/player/tracks.h"
 #include "core/subtitles/transcript.h"
 
+#include <expected>
 #include <fmt/format.h>
 #include <system_error>
 #include <utility>
@@ -37,6 +39,48 @@ void look_around(OpenedVideo& video) {
             video.subtitle_files.push_back(tracks::file_in_folder(*video.folder, name));
 }
 
+using Probe = std::expected<ffmpeg::probe::PlayerProbe, ffmpeg::probe::ProbeError>;
+using Found = std::expected<ffmpeg::locate::FfmpegLocation, ffmpeg::locate::LocateError>;
+
+// Both programs are asked for their versions before they count as found. That takes as long as looking into
+// the film, so it happens at the same time, with the ffprobe that will most likely be the one.
+std::optional<ffmpeg::locate::FfmpegLocation> search_and_probe(opening::Question const& question,
+                                                               std::optional<Probe>& probe) {
+    auto const search = ffmpeg::locate::search_folders(question.ffmpeg_folder);
+    auto [sender, answer] = channel<Found>();
+    auto const thread = start_thread("ffmpeg-search", [sender = std::move(sender), search] {
+        sender.send(ffmpeg::locate::find_ffmpeg(search));
+    });
+    auto const likely = ffmpeg::locate::likely_ffprobe(search);
+    if (thread && likely) probe = ffmpeg::probe::probe_for_player(*likely, question.video);
+    auto found = thread ? answer.receive() : std::nullopt;
+    if (!found) found = ffmpeg::locate::find_ffmpeg(search);
+    if (!*found) {
+        logger.warn("no ffmpeg to open a video ({})", ffmpeg::locate::text_of(found->error()));
+        return std::nullopt;
+    }
+    if (likely != (*found)->ffprobe) probe.reset();
+    return **std::move(found);
+}
+
+opening::Answer opened(opening::Question const& question, ffmpeg::locate::FfmpegLocation ffmpeg,
+                       Probe probe) {
+    using namespace opening;
+    if (!probe)
+        return Unreadable{fmt::format("probing {} failed ({})", path_parts::display(question.video),
+                                      ffmpeg::probe::text_of(probe.error()))};
+    auto const display = ffmpeg::probe::display_size(probe->info);
+    if ((display.width == 0 || display.height == 0) && probe->info.audio_tracks.empty())
+        return NothingToPlay{};
+    OpenedVideo video{.media = std::move(probe->info),
+                      .picture_end = probe->picture_end,
+                      .ffmpeg = std::move(ffmpeg),
+                      .folder = path_parts::parent(question.video),
+                      .storage_key = chat::history_store::video_key(question.video)};
+    look_around(video);
+    return std::make_shared<OpenedVideo const>(std::move(video));
+}
+
 } // namespace
 
 bool same_film(OpenedVideo const* one, OpenedVideo const* other) {
@@ -47,29 +91,14 @@ bool same_film(OpenedVideo const* one, OpenedVideo const* other) {
 opening::Answer opening::open(Question const& question, Sender<IsThere> const& progress) {
     if (!is_file(question.video)) return IsMissing{};
     progress.send({});
+    std::optional<Probe> probe;
     auto ffmpeg = question.ffmpeg;
     if (!ffmpeg) {
-        auto found = ffmpeg::locate::find_ffmpeg(ffmpeg::locate::search_folders(question.ffmpeg_folder));
-        if (!found) {
-            logger.warn("no ffmpeg to open a video ({})", ffmpeg::locate::text_of(found.error()));
-            return NoFfmpeg{};
-        }
-        ffmpeg = *std::move(found);
+        ffmpeg = search_and_probe(question, probe);
+        if (!ffmpeg) return NoFfmpeg{};
     }
-    auto probe = ffmpeg::probe::probe_for_player(ffmpeg->ffprobe, question.video);
-    if (!probe)
-        return Unreadable{fmt::format("probing {} failed ({})", path_parts::display(question.video),
-                                      ffmpeg::probe::text_of(probe.error()))};
-    auto const display = ffmpeg::probe::display_size(probe->info);
-    if ((display.width == 0 || display.height == 0) && probe->info.audio_tracks.empty())
-        return NothingToPlay{};
-    OpenedVideo video{.media = std::move(probe->info),
-                      .picture_end = probe->picture_end,
-                      .ffmpeg = *std::move(ffmpeg),
-                      .folder = path_parts::parent(question.video),
-                      .storage_key = chat::history_store::video_key(question.video)};
-    look_around(video);
-    return std::make_shared<OpenedVideo const>(std::move(video));
+    if (!probe) probe = ffmpeg::probe::probe_for_player(ffmpeg->ffprobe, question.video);
+    return opened(question, *std::move(ffmpeg), *std::move(probe));
 }
 
 } // namespace aiselkwin_core::player
