@@ -5,8 +5,8 @@
 
 #include "app/gui/ui.h"
 #include "app/settings_store.h"
+#include "core/net/update.h"
 #include "core/runtime.h"
-#include "core/update.h"
 
 #include <optional>
 #include <string>
