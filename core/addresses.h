@@ -7,9 +7,10 @@
 
 namespace aiselkwin_core::addresses {
 
-// The maker's web site, which is also asked for updates. No such service runs yet: names below .example
-// belong to nobody, so nothing is ever sent to a stranger.
+// The maker's web site. Names below .example belong to nobody, so nothing is ever sent to a stranger.
 constexpr std::string_view maker_site = "https://aiselkwin.example";
+// Who tells of new versions. Empty: no such service runs yet, and nobody is asked.
+constexpr std::string_view update_service = "";
 
 // The publisher of the local model server: its install script, and the sums of the latest release's files.
 constexpr std::string_view local_server_installer = "https://ollama.com/install.sh";

@@ -56,7 +56,8 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       player_(wake_, wishes_, markers_), files_(wake_, wishes_), keys_(services.chat.turns.keys, wake_),
       chat_(wake_, std::move(services.chat)), provider_address_(std::move(services.provider_address)),
       tell_desktop_(std::move(services.tell_desktop)), long_work_(services.long_work),
-      settings_page_(settings_, wishes_, keys_, wake_, provider_address_),
+      updates_(settings_, wake_, std::move(services.update_service)),
+      settings_page_(settings_, wishes_, keys_, updates_, wake_, provider_address_),
       first_start_(settings_, keys_, wake_, provider_address_), log_(started),
       window_({settings().window_size, settings().window_position, settings().window_position_px},
               bundle.file && !wanted.script && !wanted.exit_after_first_frame),
@@ -66,6 +67,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
     if (wanted.script) script_.emplace(wanted.script->scenario, wanted.script->screenshots, context_);
     if (is_ordinary_run(wanted) && settings().reopen_last_video) video_to_reopen_ = settings().last_video;
     first_start_.look_for_keys(is_ordinary_run(wanted));
+    if (is_ordinary_run(wanted)) updates_.check_daily();
     files_.show_first_of(core::files::browser_places(settings().last_browsed_path));
     player_.set_volume(settings().volume);
     player_.ffmpeg_setup.start_locate(core::ffmpeg::locate::search_folders(settings().ffmpeg_folder));
@@ -85,6 +87,7 @@ void App::frame(gui::Ui& window) {
     keys_.take_in();
     settings_page_.take_in();
     first_start_.take_in();
+    updates_.take_in();
     show_settings_notices();
     open_from_command_line();
     take_instance_requests();

@@ -26,6 +26,8 @@
 #include "app/ui/settings/first_start.h"
 #include "app/ui/settings/page.h"
 #include "core/runtime.h"
+#include "app/ui/settings/updates.h"
+#include "core/addresses.h"
 
 #include <chrono>
 #include <filesystem>
@@ -48,6 +50,7 @@ struct AppServices {
     std::optional<std::filesystem::path> markers_folder = core::player::markers::markers_dir();
     session::ChatServices chat = chat_services();
     std::optional<std::string> provider_address{}; // in the place of the provider's own
+    std::string update_service{core::addresses::update_service};
     std::function<void(std::string const& title, std::string const& text)> tell_desktop =
         platform::notify::show;
     std::chrono::seconds long_work{30}; // worth telling people who look at another window
@@ -141,6 +144,7 @@ private:
     std::chrono::seconds long_work_;
     ui::MainWindow main_window_;
     ui::chat::ChatPanel chat_panel_;
+    ui::settings::Updates updates_;
     ui::settings::SettingsPage settings_page_;
     ui::settings::FirstStart first_start_;
     ui::activity_log::ActivityLog log_;

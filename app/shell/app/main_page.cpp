@@ -18,7 +18,9 @@ void App::show_main_page(gui::Ui& window) {
         .open_log = [this] { log_page_.open(); },
         .works = [&](gui::Ui const& footer,
                      gui::Rect place) { chat_panel_.show_batch_progress(footer, place, chat_); }};
-    main_window_.show(window, player_, side);
+    gui::Rect below = window.rect();
+    below.top += updates_.show_banner(window);
+    main_window_.show(window.child(below, "main page"), player_, side);
     if (!context_.hovering_files().empty() && !over_files) ui::show_drop_veil(window);
 }
 

@@ -10,7 +10,6 @@ namespace AiSelkwin::ui::settings {
 
 namespace {
 
-namespace core = aiselkwin_core;
 using core::i18n::tr;
 
 void show_identity(gui::Ui& card) {
@@ -33,8 +32,9 @@ void show_licences(gui::Ui& card) {
 
 } // namespace
 
-void show_about(gui::Ui& area) {
+void show_about(gui::Ui& area, Updates& updates) {
     card(area, "identity", show_identity);
+    card(area, "updates", [&](gui::Ui& inside) { updates.show_card(inside); });
     card(area, "licences", show_licences);
 }
 

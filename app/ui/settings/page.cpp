@@ -48,6 +48,7 @@ void SettingsPage::open(Tab tab) {
         general_.open();
         fill();
     }
+    if (tab == Tab::About) updates_->forget_answer();
     open_ = true;
     tab_ = tab;
 }
@@ -130,7 +131,7 @@ void SettingsPage::show_tab(gui::Ui& area) {
     case Tab::Transcription:
         return transcription_.show(area);
     case Tab::About:
-        return show_about(area);
+        return show_about(area, *updates_);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "app/ui/settings/general_tab.h"
 #include "app/ui/settings/provider_tab.h"
 #include "app/ui/settings/transcription_tab.h"
+#include "app/ui/settings/updates.h"
 #include "core/chat/ui_command.h"
 
 #include <optional>
@@ -19,9 +20,9 @@ public:
     using Tab = core::chat::SettingsTab;
 
     // `provider_address` stands in the place of the providers' own.
-    SettingsPage(SettingsStore& store, session::Wishes& wishes, ApiKeys& keys, core::Wake const& wake,
-                 std::optional<std::string> provider_address)
-        : store_(&store), keys_(&keys), general_(store, wishes),
+    SettingsPage(SettingsStore& store, session::Wishes& wishes, ApiKeys& keys, Updates& updates,
+                 core::Wake const& wake, std::optional<std::string> provider_address)
+        : store_(&store), keys_(&keys), updates_(&updates), general_(store, wishes),
           provider_(keys, wake, std::move(provider_address)), transcription_(wake) {}
 
     void open(Tab tab); // one that is open only changes its tab
@@ -42,6 +43,7 @@ private:
 
     SettingsStore* store_;
     ApiKeys* keys_;
+    Updates* updates_;
     bool open_ = false;
     Tab tab_ = Tab::General;
     std::string_view status_;                     // of the last Save, as the key of an interface text

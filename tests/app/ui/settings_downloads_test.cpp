@@ -1,11 +1,13 @@
-// What the settings install: a speech model and the local model server, from publishers that the test plays.
+// What is downloaded for the user: a speech model, the local model server and ffmpeg, from publishers that the test plays.
 
 #include "app/ui/look/theme.h"
+#include "app/ui/settings/ffmpeg_setup.h"
 #include "app/ui/settings/local_server.h"
 #include "app/ui/settings/transcription_tab.h"
 #include "core/i18n.h"
 #include "core/paths.h"
 #include "core/sha256.h"
+#include "tests/support/ffmpeg_build.h"
 #include "tests/support/http_server.h"
 #include "tests/support/live_screen.h"
 #include "tests/support/temporary_folder.h"
@@ -169,6 +171,72 @@ TEST_F(LocalServerCard, CanBeCancelledUntilTheInstallerRuns) {
     auto const now = std::chrono::steady_clock::now();
     card.finish_by(now + std::chrono::milliseconds(300));
     EXPECT_GE(std::chrono::steady_clock::now() - now, std::chrono::milliseconds(300));
+}
+
+class FfmpegPanel : public testing::Test {
+protected:
+    FfmpegPanel() {
+        server.answer("/build", {.body = aiselkwin_tests::packed_ffmpeg()});
+        fs::remove_all(*core::paths::data_folder() / "ffmpeg");
+        screen.draw = [this](gui::Ui& ui) {
+            theme::install_tokens(ui.context(), false);
+            found = setup.poll() || found;
+            setup.show(ui);
+        };
+    }
+    ~FfmpegPanel() { fs::remove_all(*core::paths::data_folder() / "ffmpeg"); }
+    void search(fs::path const& where, std::optional<std::string> failure = {}) {
+        setup.start_locate({.settings_folder = where}, {}, std::move(failure));
+    }
+
+    HttpServer server;
+    std::optional<std::string> address = server.url("/build"); // none: there is no build for this system
+    test::LiveScreen screen;
+    session::Wishes wishes;
+    bool found = false;
+    FfmpegSetup setup{
+        screen.context.wake(), wishes,
+        [this]() -> std::expected<FfmpegSetup::PinnedBuild, core::ffmpeg::download::NoPinnedBuild> {
+            if (!address) return std::unexpected(core::ffmpeg::download::NoPinnedBuild{});
+            return aiselkwin_tests::pinned_ffmpeg(*address);
+        }};
+};
+
+TEST_F(FfmpegPanel, DownloadsItselfOnceAndFindsWhatItInstalled) {
+    search("/nowhere");
+    screen.until([&] { return found; });
+    EXPECT_EQ(std::get<FfmpegSetup::Location>(setup.presence()).version, "new");
+}
+
+TEST_F(FfmpegPanel, LeavesACancelledDownloadToTheUser) {
+    server.script("/build", [](Exchange& exchange) {
+        exchange.begin();
+        exchange.wait_until_client_leaves();
+    });
+    search("/nowhere");
+    screen.until([&] { return screen.shows(tr("FfmpegSetup.Cancel")); });
+    screen.click(tr("FfmpegSetup.Cancel"));
+    screen.until([&] { return screen.shows(tr("FfmpegSetup.Download")); });
+    screen.frame();
+    EXPECT_FALSE(setup.downloading());
+    server.answer("/build", {.status = 404});
+    screen.click(tr("FfmpegSetup.Download"));
+    screen.until([&] { return screen.shows(tr("FfmpegSetup.DownloadFailed")); });
+    EXPECT_FALSE(found);
+}
+
+TEST_F(FfmpegPanel, SaysWhereThereIsNothingToDownloadOrToFind) {
+    address.reset();
+    search("/nowhere", "not there");
+    screen.until([&] { return screen.shows("not there"); });
+    screen.click(tr("FfmpegSetup.Download"));
+    screen.frame();
+    EXPECT_TRUE(screen.shows(tr("FfmpegSetup.NoBuild")));
+    address = server.url("/build");
+    screen.frame();
+    EXPECT_FALSE(setup.downloading()) << "the user looks after it";
+    screen.click(tr("FfmpegSetup.ChooseFolder"));
+    EXPECT_EQ(wishes.take().size(), 1);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 // The settings page in the whole program, as a person uses it.
 
+#include "core/addresses.h"
 #include "core/i18n.h"
 #include "core/paths.h"
 #include "tests/support/app_bench.h"
@@ -33,6 +34,10 @@ public:
         click(field);
         frame({gui::KeyPressed{Key::A, {.ctrl = true}}});
         frame({gui::Typed(text)});
+    }
+    // The label alone shows then: the hint in the field is gone.
+    bool key_is_there() const {
+        return std::ranges::count(context.last().texts, tr("Settings.ApiKey"), &gui::PaintedText::text) == 1;
     }
     void key(Key key) { frame({gui::KeyPressed{key}}); }
     void choose(std::string_view list, std::string_view item) {
@@ -112,6 +117,7 @@ TEST(Settings, ListTheProvidersModelsAndTestTheConnection) {
     Bench bench;
     bench.services.provider_address = server.url("/v1");
     bench.open(Tab::Provider);
+    bench.until([&] { return bench.key_is_there(); });
     struct {
         int status;
         std::string_view said;
@@ -145,6 +151,51 @@ TEST(Settings, RefuseAnAddressThatLeadsNowhere) {
     EXPECT_EQ(bench.stored().ollama_base_url, "http://localhost:11435");
 }
 
+TEST(Updates, AreOfferedWhereTheUserAskedAndOverTheMainPage) {
+    aiselkwin_tests::HttpServer server;
+    server.answer("/api/updatecheck", {.status = 500});
+    Bench bench;
+    bench.services.update_service = server.url("");
+    bench.settings.update_dismissed_version = "3.0";
+    bench.open(Tab::About);
+    bench.click(tr("About.Check"));
+    bench.until([&] { return bench.shows(tr("About.CheckFailed")); });
+
+    auto const answer = [&](std::string_view version) {
+        server.answer("/api/updatecheck",
+                      {.body = fmt::format(R"({{"latestVersion": "{}", "updateAvailable": true,
+                          "blogPageUrl": "{}/news", "changelog": {{"version": "{}", "text": "Faster.\nNicer."}}}})",
+                                           version, core::addresses::maker_site, version)});
+    };
+    auto const check = [&](std::string_view version) {
+        answer(version);
+        bench.click(tr("About.Check"));
+        bench.until([&] { return bench.shows(core::i18n::tr_args("Update.Available", {version})); });
+    };
+    check("3.0");
+    bench.click(tr("Settings.Close"));
+    bench.frame();
+    EXPECT_FALSE(bench.shows(core::i18n::tr_args("Update.Available", {"3.0"}))) << "the user ignores it";
+
+    bench.app->open_settings(Tab::About);
+    bench.frame();
+    check("3.1");
+    bench.click(tr("Settings.Close"));
+    bench.frame();
+    EXPECT_TRUE(bench.shows("Faster."));
+    bench.click(tr("Update.See"));
+    EXPECT_TRUE(bench.asked<gui::OpenLink>());
+    bench.click(tr("Update.ShowNotes"));
+    bench.frame();
+    EXPECT_TRUE(bench.shows("Faster.\nNicer."));
+    bench.click(tr("Update.Ignore"));
+    bench.frame();
+    EXPECT_FALSE(bench.shows(tr("Update.Ignore")));
+    auto const stored = bench.stored();
+    EXPECT_EQ(stored.update_dismissed_version, "3.1");
+    EXPECT_TRUE(stored.update_last_checked);
+}
+
 // With the session's own keyring.
 class Keys : public Bench {
 public:
@@ -156,10 +207,6 @@ public:
     void save_and_wait_for(std::string_view status) {
         click(tr("Settings.Save"));
         until([&] { return shows(tr(status)); });
-    }
-    // The label alone shows then: the hint in the field is gone.
-    bool key_is_there() const {
-        return std::ranges::count(context.last().texts, tr("Settings.ApiKey"), &gui::PaintedText::text) == 1;
     }
     std::string stored_key(std::string_view provider) const {
         return std::string(store->get_key(provider).value().value_or(core::SecretText()).view());

@@ -1,8 +1,7 @@
 #include "core/ffmpeg/download.h"
 
 #include "core/base/text.h"
-#include "core/process.h"
-#include "core/sha256.h"
+#include "tests/support/ffmpeg_build.h"
 #include "tests/support/http_server.h"
 #include "tests/support/temporary_folder.h"
 
@@ -13,43 +12,12 @@ namespace aiselkwin_core::ffmpeg::download {
 namespace {
 
 namespace fs = std::filesystem;
-
-// An archive with two small programs.
-std::string const& package() {
-    static std::string const content = [] {
-        aiselkwin_tests::TemporaryFolder const folder;
-        folder.file("build/bin/ffmpeg", "#!/bin/sh\necho ffmpeg version new\n");
-        folder.file("build/bin/ffprobe", "#!/bin/sh\necho ffprobe version new\n");
-        auto const file = folder.path() / "build.tar.xz";
-        auto const run = process::run_program(
-            "python3",
-            {"-c",
-             "import sys, tarfile\n"
-             "with tarfile.open(sys.argv[1], 'w:xz') as archive: archive.add(sys.argv[2], 'build')",
-             file, folder.path() / "build"},
-            std::chrono::seconds(60));
-        EXPECT_TRUE(run && run->success);
-        return aiselkwin_tests::read_file(file);
-    }();
-    return content;
-}
-
-PinnedBuild pin(std::string const& address) {
-    Sha256 digest;
-    digest.add(package());
-    PinnedArchive archive{.address = address,
-                          .sha256 = digest.finish(),
-                          .files = {{"build/bin/ffmpeg", ExecutableRole::Ffmpeg},
-                                    {"build/bin/ffprobe", ExecutableRole::Ffprobe}},
-                          .size = package().size(),
-                          .kind = archive::ArchiveKind::TarXz};
-    return {{Arch::X64, Os::Linux}, {std::move(archive)}};
-}
+using aiselkwin_tests::packed_ffmpeg;
 
 class FfmpegDownload : public testing::Test {
 protected:
     FfmpegDownload() {
-        server.answer("/build.tar.xz", {.body = package()});
+        server.answer("/build.tar.xz", {.body = packed_ffmpeg()});
         folder.file("ffmpeg", "old");
         folder.file("ffprobe", "old");
     }
@@ -73,7 +41,7 @@ protected:
 
     aiselkwin_tests::TemporaryFolder const folder;
     aiselkwin_tests::HttpServer server;
-    PinnedBuild build = pin(server.url("/build.tar.xz"));
+    PinnedBuild build = aiselkwin_tests::pinned_ffmpeg(server.url("/build.tar.xz"));
     std::vector<double> progress;
 };
 
