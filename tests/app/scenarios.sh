@@ -31,9 +31,16 @@ mv sound.raw playing.raw # the next run writes its own
 run subtitles night.mp4
 
 cmp -s 02-video-open.png 03-playing.png && fail "the picture does not move"
-# White letters low in the middle of a dark blue film.
-ffmpeg -v error -i 04-subtitles.png -vf crop=iw*0.3:ih*0.1:iw*0.17:ih*0.28,format=gray -f rawvideo letters.gray
-python3 -c 'import sys; sys.exit(max(open("letters.gray", "rb").read()) < 240)' || fail "no subtitle was drawn"
+# White letters on the dark blue film, wherever in the window it is.
+ffmpeg -v error -i 04-subtitles.png -vf format=rgb24 -f rawvideo letters.rgb
+python3 - letters.rgb "$(ffprobe -v error -show_entries stream=width -of csv=p=0 04-subtitles.png)" <<'PYTHON' || fail "no subtitle was drawn"
+import sys
+picture, row = open(sys.argv[1], "rb").read(), 3 * int(sys.argv[2])
+navy = bytes((0, 0, 128))
+rows = [picture[i:i + row] for i in range(0, len(picture), row)]
+film = [r[r.index(navy):r.rindex(navy)] for r in rows if r.count(navy) > 100]
+sys.exit(not any(bytes((255, 255, 255)) in r for r in film))
+PYTHON
 python3 - playing.raw <<'PYTHON' || fail "no sound was heard"
 import array, sys
 samples = array.array("f", open(sys.argv[1], "rb").read()[: 48000 * 8 * 10])
@@ -56,6 +63,8 @@ run full
     fail "the cut is not two seconds long"
 
 # The program ends with its window, also when a file dialog is still open.
+mkdir -p "$XDG_CONFIG_HOME/AiSelkwin" # not the first start, which has a page of its own
+echo '{"onboarding_seen": true}' >"$XDG_CONFIG_HOME/AiSelkwin/config.v2.json"
 cat >dialog.sh <<'SHELL'
 "$1" &
 xdotool search --sync --onlyvisible --name '^AI Selkwin$' windowfocus --sync key Tab Tab Tab Return &&
