@@ -7,17 +7,18 @@
 namespace AiSelkwin::ui::settings {
 
 gui::Rect show_cards(gui::Ui& page, gui::Salt salt, gui::FunctionRef<void(gui::Ui&)> content) {
+    constexpr float half_gap = card_gap / 2; // above and below the cards, for their shadows
     gui::Rect const room = page.rest();
-    gui::Rect const body{room.left - page_margin, room.top, room.right + page_margin,
-                         room.bottom - row_height};
+    float const lowest = room.bottom - row_height;
+    gui::Rect const body{room.left - page_margin, room.top, room.right + page_margin, lowest - half_gap};
     auto const scrolled = page.scroll(salt, body, {}, [&](gui::Ui& inside, gui::Visible) {
         gui::Ui cards =
-            inside.child(inside.rect().without(gui::Insets::sides(page_margin, card_gap / 2)), "cards");
+            inside.child(inside.rect().without(gui::Insets::sides(page_margin, half_gap)), "cards");
         cards.set_gap(card_gap);
         content(cards);
-        inside.place({room.width(), cards.used().height + 1.5f * card_gap});
+        inside.place({room.width(), cards.used().height + card_gap});
     });
-    float const top = std::min(body.top + scrolled.content, body.bottom);
+    float const top = std::min(body.top + scrolled.content + half_gap, lowest);
     return {room.left, top, room.right, top + row_height};
 }
 
