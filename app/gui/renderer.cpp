@@ -12,6 +12,8 @@ namespace {
 
 constexpr aiselkwin_core::log::Logger logger{"AiSelkwin::gui::renderer"};
 
+// The tint comes before the place: where a stretched picture fills whole tiles, Mesa 22's software renderer may
+// take the first of the two for the tint.
 constexpr char const* vertex_shader = R"(#version 330 core
 layout(location = 0) in vec2 at;
 layout(location = 1) in vec2 texture_at;
@@ -19,8 +21,8 @@ layout(location = 2) in vec4 colour;
 uniform vec2 points_to_screen;
 uniform float upwards;
 uniform float texture_scale;
-out vec2 place;
 out vec4 tint;
+out vec2 place;
 void main() {
     place = texture_at * texture_scale;
     tint = colour;
@@ -28,8 +30,8 @@ void main() {
 })";
 
 constexpr char const* picture_shader = R"(#version 330 core
-in vec2 place;
 in vec4 tint;
+in vec2 place;
 uniform sampler2D plane_0;
 out vec4 pixel;
 void main() { pixel = tint * texture(plane_0, place); })";
@@ -40,8 +42,8 @@ out vec4 pixel;
 void main() { pixel = tint; })";
 
 constexpr char const* video_shader = R"(#version 330 core
-in vec2 place;
 in vec4 tint;
+in vec2 place;
 uniform sampler2D plane_0, plane_1, plane_2;
 uniform vec4 to_rgb[3];
 out vec4 pixel;

@@ -24,12 +24,16 @@ float limited(float wanted, float least, float most) {
     return std::clamp(wanted, least, std::max(least, most));
 }
 
-} // namespace
-
-float usual_browser_height(float window_height) {
-    constexpr float least = 200, share = 0.26f;
-    return std::max(least, std::round(window_height * share));
+// Until the user drags it, the file browser has what a wide film leaves that fills the column. Where the film is
+// short of height itself, the browser still shows some rows.
+float usual_browser(float column_width, float room) {
+    constexpr float beside_picture = 36, below_picture = 122; // margins, and the player's controls
+    constexpr float least = 200, share = 0.28f;
+    float const film = (column_width - beside_picture) * 9 / 16 + below_picture;
+    return std::round(std::max({least, share * room, room - handle - film}));
 }
+
+} // namespace
 
 MainLayout main_layout(gui::Rect window, CardSizes const& wanted) {
     gui::Rect const inner = window.shrunk(margin);
@@ -52,11 +56,13 @@ MainLayout main_layout(gui::Rect window, CardSizes const& wanted) {
         layout.chat = {chat_left, top, inner.right, bottom};
     }
     float player_bottom = bottom;
-    if (wanted.browser_height) {
+    if (wanted.browser != CardSizes::Browser::None) {
         float const room = bottom - top;
-        float const height = wanted.browser_folded ? std::min(room, folded_browser)
-                                                   : limited(*wanted.browser_height, least_browser,
-                                                             room - handle - least_above_browser);
+        float const open_height =
+            limited(wanted.browser_height.value_or(usual_browser(right - inner.left, room)), least_browser,
+                    room - handle - least_above_browser);
+        float const height =
+            wanted.browser == CardSizes::Browser::Folded ? std::min(room, folded_browser) : open_height;
         float const browser_top = std::max(bottom - height, top);
         player_bottom = std::max(browser_top - handle, top);
         layout.browser_handle = {inner.left, player_bottom, right, browser_top};

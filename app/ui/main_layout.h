@@ -5,6 +5,7 @@
 
 #include "app/gui/geometry.h"
 
+#include <cstdint>
 #include <optional>
 
 namespace AiSelkwin::ui {
@@ -12,9 +13,6 @@ namespace AiSelkwin::ui {
 // In a lower window the file browser folds by itself: it has no room, or leaves a film none that is worth watching.
 constexpr float lowest_unfolded = 600;
 constexpr float lowest_unfolded_with_film = 720;
-
-// Of the file browser, until the user drags it: a tall window shows more of the list.
-float usual_browser_height(float window_height);
 
 struct MainLayout {
     gui::Rect title;
@@ -27,9 +25,9 @@ struct MainLayout {
 };
 
 struct CardSizes {
-    std::optional<float> browser_height; // wanted; none: there is no file browser
-    bool browser_folded = false;
-    std::optional<float> chat_width; // wanted; none: there is no chat
+    enum class Browser : std::uint8_t { None, Folded, Open } browser = Browser::None;
+    std::optional<float> browser_height; // wanted; none: what a film leaves
+    std::optional<float> chat_width;     // wanted; none: there is no chat
 };
 
 MainLayout main_layout(gui::Rect window, CardSizes const& wanted);

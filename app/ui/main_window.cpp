@@ -257,17 +257,16 @@ void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, b
 
 MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews const& side) {
     theme::paint_ground(window.painter(), window.rect(), window.context().dark());
-    CardSizes wanted;
-    float const height = window.rect().height();
-    if (side.browser) wanted.browser_height = browser_height_.value_or(usual_browser_height(height));
+    CardSizes wanted{.browser_height = browser_height_};
+    using enum CardSizes::Browser;
+    if (side.browser) wanted.browser = folds_browser(window.rect().height(), player) ? Folded : Open;
     if (side.chat) wanted.chat_width = chat_width_;
-    wanted.browser_folded = folds_browser(height, player);
     MainLayout const layout = main_layout(window.rect(), wanted);
     take_shortcuts(window, player, side);
     if (show_title(window, layout.title) && side.open_settings) side.open_settings();
     gui::Ui playing = card(window, layout.player, "player");
     player.show(playing);
-    if (side.browser) show_browser(window, layout, wanted.browser_folded, side);
+    if (side.browser) show_browser(window, layout, wanted.browser == Folded, side);
     if (side.chat) {
         chat_width_ -= split_handle(window, layout.chat_handle, true, tr("Chat.Title")).x;
         gui::Ui chat = card(window, layout.chat, "chat");

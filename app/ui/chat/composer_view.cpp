@@ -84,9 +84,11 @@ void show_buttons(Ui const& panel, Rect composer, ChatView& chat, gui::Id field)
     auto const capture = tr("Chat.CaptureFrame");
     if (show_button(panel.disabled(!chat.can_capture()), place, {capture, capture}, paint_camera))
         chat.capture_frame();
-    if (answering &&
-        show_button(panel.disabled(chat.stopping()), stop, {tr("Chat.Stop"), tr("Chat.Stop")}, paint_square))
+    if (answering && show_button(panel.disabled(chat.stopping()), stop, {tr("Chat.Stop"), tr("Chat.Stop")},
+                                 paint_square)) {
         chat.stop();
+        panel.context().focus(field); // the button goes, and who stops an answer has something else to say
+    }
     bool const ready = chat.can_send();
     bool const loading = chat.hold() == session::Hold::HistoryLoading;
     RoundButton const button{.name = tr("Chat.Send"),

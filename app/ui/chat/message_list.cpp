@@ -27,6 +27,8 @@ using session::Wishes;
 
 constexpr float gap = 8;
 constexpr float button_height = 34;
+constexpr float text_inset = 12;   // of the messages
+constexpr float below_button = 4;  // for its shadow
 constexpr float room_for_bar = 10; // in the card's margin
 constexpr gui::TextStyle thinking_text = gui::body(13);
 
@@ -100,7 +102,7 @@ void MessageList::lay_out(gui::Context& context, ChatView const& chat, float wid
             message.lay_out(context, row, width);
             if (message.height() > 0) entries_.push_back({row.id, message.height()});
         }
-        if (continued == row.id) entries_.push_back({ContinueButton{}, button_height});
+        if (continued == row.id) entries_.push_back({ContinueButton{}, button_height + below_button});
         add_cards(chat, row.id);
     }
     if (chat.thinking())
@@ -133,12 +135,13 @@ void MessageList::show_entry(gui::Ui const& list, Rect place, Entry const& entry
         },
         [&](CardId id) { show_card(list, place, id, chat, wishes); },
         [&](ContinueButton) {
-            gui::Ui area = list.child(place, "continue").disabled(chat.hold().has_value());
+            Rect const button{place.left + text_inset, place.top, place.right, place.top + button_height};
+            gui::Ui area = list.child(button, "continue").disabled(chat.hold().has_value());
             if (widgets::relief_button(area, tr("Chat.Continue"), widgets::ButtonKind::Secondary).clicked)
                 continue_clicked_ = true;
         },
         [&](Thinking) {
-            gui::Ui area = list.child(place, "thinking");
+            gui::Ui area = list.child(place.moved({text_inset, 0}), "thinking");
             area.label(tr("Chat.Thinking"), thinking_text, palette.ink_3);
         });
 }

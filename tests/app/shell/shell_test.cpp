@@ -63,12 +63,16 @@ TEST(MainLayout, KeepsThePlayerUsableAndNothingInsideOut) {
     auto const whole = ui::main_layout({0, 0, 1093, 614}, {});
     EXPECT_EQ(whole.player, (gui::Rect{20, 84, 1073, 558}));
     EXPECT_TRUE(whole.chat.empty());
-    auto const narrow = ui::main_layout({0, 0, 566, 400}, {.browser_height = 200, .chat_width = 380});
+    using enum ui::CardSizes::Browser;
+    ui::CardSizes const cards{.browser = Open, .chat_width = 380};
+    auto const narrow = ui::main_layout({0, 0, 566, 400}, cards);
     EXPECT_EQ(narrow.chat.width(), 200);
     EXPECT_EQ(narrow.browser.height(), 120);
-    auto const tiny = ui::main_layout({0, 0, 100, 60}, {.browser_height = 200, .chat_width = 380});
+    auto const tiny = ui::main_layout({0, 0, 100, 60}, cards);
     for (auto const& rect : {tiny.title, tiny.player, tiny.browser, tiny.chat, tiny.footer})
         EXPECT_GE(rect.height(), 0);
+    auto const half_a_screen = ui::main_layout({0, 0, 960, 1040}, cards);
+    EXPECT_GT(half_a_screen.browser.height(), half_a_screen.player.height()) << "a wide film needs no more";
 }
 
 TEST(Performance, ReadsItsSwitch) {
