@@ -284,7 +284,7 @@ void Renderer::paint(Frame const& frame, int layer, DrawList const& list, Part c
 // The shapes that leave a trace in this part, from a command on.
 std::vector<Renderer::Run> Renderer::gather(Frame const& frame, DrawList const& list, std::size_t first,
                                             PixelRect const& part) {
-    constexpr int large = 4000; // pixels
+    constexpr float large = 4000; // square points
     std::vector<Run> runs;
     gathered_.clear();
     for (std::size_t c = first; c < list.commands.size(); c++) {
@@ -296,7 +296,7 @@ std::vector<Renderer::Run> Renderer::gather(Frame const& frame, DrawList const& 
             if (seen.empty()) continue;
             bool const plain = kept_ && !command.texture &&
                                list.vertices[shape.first_vertex].u == white_spot &&
-                               seen.width() * seen.height() > large;
+                               shape.bounds.width() * shape.bounds.height() > large;
             if (runs.empty() || runs.back().command != &command || runs.back().plain != plain)
                 runs.push_back({&command, plain, static_cast<std::uint32_t>(gathered_.size()), 0});
             auto const indices = list.indices.begin() + shape.first_index;
