@@ -26,7 +26,7 @@ endfunction()
 add_tests(base core/base)
 add_tests(platform core/platform)
 add_tests(core core core_assets)
-foreach(module ffmpeg providers chat jobs player media subtitles whisper net vision)
+foreach(module ffmpeg providers chat jobs player media subtitles whisper net vision legacy)
   add_tests(${module} core/${module})
 endforeach()
 # The player's tests wait for ffmpeg to start, again and again: two halves wait at the same time.

@@ -9,7 +9,7 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/i18n.h"
-#include "core/legacy.h"
+#include "core/legacy/settings.h"
 #include "core/media/png.h"
 #include "core/paths.h"
 #include "gui_assets_files.h"

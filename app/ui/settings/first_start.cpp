@@ -3,7 +3,7 @@
 #include "app/ui/settings/provider_tab.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
-#include "core/legacy_keys.h"
+#include "core/legacy/keys.h"
 #include "core/paths.h"
 
 #include <algorithm>

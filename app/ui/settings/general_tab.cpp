@@ -6,7 +6,7 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/i18n.h"
-#include "core/legacy.h"
+#include "core/legacy/settings.h"
 #include "core/paths.h"
 
 #include <algorithm>

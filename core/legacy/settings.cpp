@@ -1,4 +1,4 @@
-#include "core/legacy.h"
+#include "core/legacy/settings.h"
 
 #include "core/base/log.h"
 #include "core/base/numbers.h"

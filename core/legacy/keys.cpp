@@ -1,4 +1,4 @@
-#include "core/legacy_keys.h"
+#include "core/legacy/keys.h"
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 // Brings over the settings of the older desktop edition: by itself at the first start, and later when the
-// user asks for it. Its API keys are another matter, see legacy_keys.h.
+// user asks for it. Its API keys are another matter, see keys.h.
 
 #include "core/settings.h"
 

@@ -1,4 +1,4 @@
-#include "core/legacy.h"
+#include "core/legacy/settings.h"
 
 #include "tests/support/log_lines.h"
 #include "tests/support/temporary_folder.h"
