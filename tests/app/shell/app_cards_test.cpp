@@ -1,16 +1,19 @@
 // What a card needs of the whole window: the player, a folder that the user chooses, the settings.
 
-#include "app_bench.h"
-
 #include "core/chat/parser.h"
+#include "core/i18n.h"
+#include "tests/support/app_bench.h"
 #include "tests/support/media.h"
 
 namespace AiSelkwin::shell {
 namespace {
 
+namespace fs = std::filesystem;
+using aiselkwin_tests::TemporaryFolder;
+using core::i18n::tr;
 using session::CardState;
 
-struct CardApp : Bench {
+struct CardApp : test::AppBench {
     CardApp() {
         fs::copy_file(aiselkwin_tests::small_film(), film);
         wanted.video = film;
