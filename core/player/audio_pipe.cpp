@@ -14,8 +14,8 @@ namespace aiselkwin_core::player {
 namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::player::audio_pipe"};
-constexpr std::size_t ring_samples = sound_rate; // half a second of stereo
-constexpr std::chrono::milliseconds wait_for_room(5);
+constexpr std::size_t ring_samples = sound_rate;        // half a second of stereo
+constexpr std::chrono::milliseconds wait_for_room(100); // a paused film wakes nobody more often
 
 std::vector<std::string> build_command(AudioPipeRequest const& request, bool starts_late) {
     std::vector<std::string> arguments{"-nostdin", "-hide_banner", "-loglevel", "error"};

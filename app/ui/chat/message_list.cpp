@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <ranges>
 #include <string>
 #include <utility>
 
@@ -61,6 +62,12 @@ void show_empty_page(gui::Ui const& panel, Rect place, session::Film const& film
     }
 }
 
+std::optional<RowId> newest_question(ChatView const& chat) {
+    for (auto const& row : std::views::reverse(chat.rows()))
+        if (row.kind == session::RowKind::User) return row.id;
+    return std::nullopt;
+}
+
 } // namespace
 
 void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes& wishes) {
@@ -85,8 +92,11 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
         }
     };
     Rect const with_bar{place.left, place.top, place.right + room_for_bar, place.bottom};
-    gui::ScrollOptions const options{
+    gui::ScrollOptions options{
         .content = height, .stick_to_end = true, .name = std::string(tr("Chat.Title"))};
+    // Whoever says something wants to see the answer, and another film's conversation shows its end.
+    if (auto const question = newest_question(chat); std::exchange(question_, question) != question)
+        options.jump_to = height;
     auto const scrolled = panel.scroll("messages", with_bar, options, show_entries);
     if (scrolled.focused) widgets::paint_focus_ring(panel, place, 8);
     if (continue_clicked_) chat.submit_input(tr("Chat.ContinueWord"));

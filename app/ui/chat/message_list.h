@@ -38,6 +38,7 @@ private:
     std::map<session::CardId, float> card_heights_; // as they were last drawn
     std::vector<Entry> entries_;                    // of this frame, from the top
     std::optional<session::CardId> scroll_to_;
+    std::optional<session::RowId> question_; // the newest one, as it was last drawn
     bool continue_clicked_ = false;
 };
 

@@ -30,7 +30,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr auto look_at_child = std::chrono::milliseconds(50);
-constexpr auto time_to_stop = std::chrono::seconds(2);
+// Shorter than the program waits for its works at its end: the partial file has to go as well.
+constexpr auto time_to_stop = std::chrono::milliseconds(1500);
 constexpr auto time_to_drain = std::chrono::seconds(1); // something else may hold ffmpeg's pipes open
 constexpr auto shortest_measured_run = std::chrono::seconds(3);
 constexpr std::size_t most_kept_lines = 500;

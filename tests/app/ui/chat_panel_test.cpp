@@ -146,8 +146,9 @@ TEST(ChatPanel, FindsWordsAndBringsThemIntoView) {
     bench.key(Key::Escape);
     bench.frame();
     EXPECT_FALSE(bench.chat.search.is_open());
-    bench.type("back in the composer");
-    EXPECT_EQ(bench.chat.composer.text, "back in the composer");
+    bench.server.answer({.text = {"seen at once"}});
+    bench.say("back in the composer");
+    bench.until([&] { return in_view("seen at once"); });
 }
 
 TEST(ChatPanel, PutsAChipsTextIntoTheComposer) {
