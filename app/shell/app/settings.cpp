@@ -16,7 +16,10 @@ void App::open_settings(core::chat::SettingsTab tab) {
 
 // An example may be what the user asks first; it is not sent for them.
 void App::meet_user(gui::Ui& window) {
-    if (auto example = first_start_.show(window)) chat_.composer.text = *std::move(example);
+    auto example = first_start_.show(window);
+    if (!example) return;
+    chat_.composer.text = *std::move(example);
+    chat_panel_.go_to_composer();
 }
 
 // They wait for the main page, and for the first start, which may soon cover it.

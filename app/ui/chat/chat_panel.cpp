@@ -65,6 +65,7 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes) {
     if (chat.composer.text != written)
         panel.context().focus(composer_field_); // a card's command, to be edited
     composer_field_ = show_composer(panel, composer, chat);
+    if (std::exchange(focus_composer_, false)) panel.context().focus(composer_field_);
     show_chips(panel, chips, chat, composer_field_);
     show_undo(panel, chat);
 }

@@ -16,6 +16,7 @@ namespace AiSelkwin::ui::chat {
 class ChatPanel {
 public:
     void show(gui::Ui const& panel, session::ChatView& chat, session::Wishes& wishes);
+    void go_to_composer() { focus_composer_ = true; } // the keyboard, once the panel is shown
     // In the window's footer. A click brings the batch into view.
     void show_batch_progress(gui::Ui const& footer, gui::Rect place, session::ChatView const& chat);
 
@@ -30,6 +31,7 @@ private:
     gui::Id composer_field_;
     gui::Id search_field_;
     bool focus_search_ = false;
+    bool focus_composer_ = false;
 };
 
 } // namespace AiSelkwin::ui::chat
