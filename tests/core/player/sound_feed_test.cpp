@@ -1,6 +1,7 @@
 #include "core/base/thread.h"
 #include "core/player/sound_feed.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <numeric>
 

@@ -4,6 +4,7 @@
 #include "tests/support/media.h"
 
 #include <cmath>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <thread>
 
