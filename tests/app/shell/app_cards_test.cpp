@@ -29,6 +29,10 @@ struct CardApp : test::AppBench {
         until_ready();
     }
     CardState state() { return app->chat().cards().find(card)->state(); }
+    fs::path output_folder() {
+        auto const* const command = app->chat().cards().find(card)->as<session::card_kind::FfmpegCommand>();
+        return command->proposed->output.parent_path();
+    }
     void until_ready() {
         until([&] { return state() == CardState::Ready; });
         frame();
@@ -63,7 +67,7 @@ TEST(AppCards, SaveInAnotherFolderAndKeepTheirCommand) {
     TemporaryFolder const elsewhere;
     bench.chosen = elsewhere.path();
     bench.press("Card.SaveElsewhere");
-    bench.until([&] { return bench.state() == CardState::Checking; });
+    bench.until([&] { return bench.output_folder() == elsewhere.path(); });
     bench.until_ready();
     bench.press("Card.SavePreset");
     bench.frame();
