@@ -276,6 +276,17 @@ TEST(SettingsKeys, ThatAreNotStoredAreNotForgottenEither) {
     EXPECT_EQ(bench.stored_key("openai"), "sk-three");
 }
 
+TEST(SettingsKeys, ThatNoKeyringTakesAreReported) {
+    for (bool const absent : {true, false}) {
+        Keys bench;
+        if (absent) bench.services.chat.turns.keys = nullptr;
+        bench.open(Tab::Provider);
+        bench.write(tr("Settings.ApiKey"),
+                    std::string(absent ? 10 : 2000, 'k')); // which is more than it takes
+        bench.save_and_wait_for("Settings.KeyNotSaved");
+    }
+}
+
 TEST(SettingsKeys, WaitForAKeyringThatAsksItsOwner) {
     aiselkwin_tests::KeyringDialog dialog;
     Keys bench;
