@@ -71,7 +71,7 @@ TEST_F(FirstStart, LeadsToAnAnswerByKeyboardAlone) {
     EXPECT_TRUE(model.requests().empty()) << "nothing is sent before Send";
 
     bench.until([&] { return stored_key("anthropic") == "sk-first"; });
-    ASSERT_TRUE(bench.app->chat().submit_input());
+    bench.frame({gui::KeyPressed{gui::Key::Enter}});
     bench.until([&] { return bench.shows("Good evening"); });
     EXPECT_EQ(model.requests().front().header("x-api-key"), "sk-first");
     auto const stored = bench.stored();
