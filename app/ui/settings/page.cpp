@@ -19,7 +19,7 @@ using gui::Rect;
 using widgets::ButtonKind;
 
 constexpr float widest = 760;
-constexpr float title_height = 40;
+constexpr float title_height = 32;
 
 // In the order of their numbers.
 constexpr std::string_view tab_titles[] = {"Settings.TabGeneral", "Settings.TabProvider",
