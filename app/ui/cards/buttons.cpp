@@ -119,7 +119,7 @@ std::vector<std::string> run_arguments(session::card_kind::FfmpegCommand const& 
 
 } // namespace
 
-std::optional<Deed> show_buttons(gui::Ui& ui, ActionCard const& card) {
+ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
     constexpr float height = 34, gap = 8;
     auto const buttons = Offer(card).buttons;
     std::vector<float> widths;
@@ -127,15 +127,16 @@ std::optional<Deed> show_buttons(gui::Ui& ui, ActionCard const& card) {
         widths.push_back(widgets::button_width(ui.context(), tr(button.key)));
     auto const rows = chat_view::wrap_rows(ui.rest().width(), height, gap, gap, widths);
     gui::Rect const block = ui.place({ui.rest().width(), rows.height});
-    std::optional<Deed> clicked;
+    ButtonRow row;
     for (std::size_t i = 0; i < buttons.size(); ++i) {
         auto const& [deed, key, kind, enabled] = buttons[i];
         gui::Ui place = ui.child(rows.items[i].moved(block.corner()), "buttons").disabled(!enabled);
         auto const response = widgets::relief_button(place, tr(key), kind, 0, static_cast<int>(deed));
         if (!enabled && deed != Deed::Reencode) ui.tooltip(response, tr("Card.FileMissing"));
-        if (response.clicked) clicked = deed;
+        if (response.clicked) row.clicked = deed;
+        row.last = response.id;
     }
-    return clicked;
+    return row;
 }
 
 void carry_out(Deed deed, ActionCard const& card, gui::Context& context, session::ChatView& chat,

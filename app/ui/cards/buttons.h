@@ -27,8 +27,12 @@ enum class Deed : std::uint8_t {
     SavePreset, // the card's view asks for its name
 };
 
-// Gives the one that was clicked. It is carried out once the card is drawn, since the card may change with it.
-std::optional<Deed> show_buttons(gui::Ui& ui, session::ActionCard const& card);
+struct ButtonRow {
+    std::optional<Deed>
+        clicked{}; // to be carried out once the card is drawn, since the card may change with it
+    gui::Id last{};
+};
+ButtonRow show_buttons(gui::Ui& ui, session::ActionCard const& card);
 void carry_out(Deed deed, session::ActionCard const& card, gui::Context& context, session::ChatView& chat,
                session::Wishes& wishes);
 

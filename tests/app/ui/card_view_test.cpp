@@ -83,6 +83,11 @@ TEST(CardView, LeadsFromAProposalToItsResult) {
     EXPECT_TRUE(bench.shows(tr("Card.PictureAtRisk")));
     bench.frame({gui::KeyPressed{gui::Key::Tab}}); // Run comes first
     bench.frame({gui::KeyPressed{gui::Key::Enter}});
+    bench.until([&] { return bench.card().state() == CardState::Running; });
+    bench.frame();
+    bench.frame();
+    ASSERT_TRUE(bench.context.focused_control());
+    EXPECT_EQ(bench.context.focused_control()->access.name, tr("Card.Copy")) << "Run is gone";
     bench.until([&] {
         return bench.shows(tr_args("Card.Created", {"cut.mp4"})) && bench.enabled(tr("Card.Compare"));
     });
