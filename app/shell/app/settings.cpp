@@ -1,4 +1,5 @@
-// What the settings' pages need of the rest of the program, and what the user is told of what could not be kept.
+// What the settings' pages need of the rest of the program, and what the user is told of what could not be
+// kept.
 
 #include "app/shell/app.h"
 #include "core/i18n.h"

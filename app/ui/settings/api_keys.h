@@ -1,8 +1,8 @@
 #pragma once
 
-// The API keys on their way between the pages and the keyring, which may wait for its owner's password. Keys are
-// read and stored on threads of their own; of several keys stored for one provider the newest stays. What could not be
-// stored comes back, so that nobody has to type it again.
+// The API keys on their way between the pages and the keyring, which may wait for its owner's password. Keys
+// are read and stored on threads of their own; of several keys stored for one provider the newest stays. What
+// could not be stored comes back, so that nobody has to type it again.
 
 #include "app/ui/look/toast.h"
 #include "core/providers/catalog.h"

@@ -1,7 +1,8 @@
 #pragma once
 
-// Finds ffmpeg in the background, and where it is missing explains so in the player's place: it is downloaded, once by
-// itself, or the user says where it lies. Searches answer in the order in which they were started.
+// Finds ffmpeg in the background, and where it is missing explains so in the player's place: it is
+// downloaded, once by itself, or the user says where it lies. Searches answer in the order in which they were
+// started.
 
 #include "app/gui/ui.h"
 #include "app/session/wish.h"

@@ -37,8 +37,8 @@ bool has_keys(KeyStore const& keyring) {
     return false;
 }
 
-// The one that the provider is usually asked for, as far as it has it; its list may give it a longer name. Lists begin
-// with whatever comes first in the alphabet.
+// The one that the provider is usually asked for, as far as it has it; its list may give it a longer name.
+// Lists begin with whatever comes first in the alphabet.
 std::string first_model(core::providers::ProviderEntry const& provider,
                         std::vector<std::string> const& listed) {
     std::string const usual(provider.default_model.value_or(""));

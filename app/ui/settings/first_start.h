@@ -1,8 +1,8 @@
 #pragma once
 
-// Meets a person who has no model to talk to yet: three steps from the choice of a provider, over its key, to the first
-// request. The page fills the window and opens by itself, once, when the start finds no key for the chosen provider, or
-// has taken over those of the older edition.
+// Meets a person who has no model to talk to yet: three steps from the choice of a provider, over its key, to
+// the first request. The page fills the window and opens by itself, once, when the start finds no key for the
+// chosen provider, or has taken over those of the older edition.
 
 #include "app/gui/ui.h"
 #include "app/settings_store.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-// The card of the local model server: whether it is there and answers, and how to install it, start it and have it
-// fetch a model. The work goes on while the settings are closed.
+// The card of the local model server: whether it is there and answers, and how to install it, start it and
+// have it fetch a model. The work goes on while the settings are closed.
 
 #include "app/gui/ui.h"
 #include "app/ui/look/confirm.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-// The choice of a provider's model: from the list that the provider gives when asked, or by any name. Asking is also
-// how the connection is tested.
+// The choice of a provider's model: from the list that the provider gives when asked, or by any name. Asking
+// is also how the connection is tested.
 
 #include "app/gui/ui.h"
 #include "core/providers/models.h"

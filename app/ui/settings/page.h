@@ -1,7 +1,7 @@
 #pragma once
 
-// The settings, a page that fills the window. The tabs edit drafts, which the program gets with Save; what one sees at
-// once, such as the theme, holds at once. Closing forgets the drafts, and lets what runs go on.
+// The settings, a page that fills the window. The tabs edit drafts, which the program gets with Save; what
+// one sees at once, such as the theme, holds at once. Closing forgets the drafts, and lets what runs go on.
 
 #include "app/ui/settings/general_tab.h"
 #include "app/ui/settings/provider_tab.h"

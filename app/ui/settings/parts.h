@@ -1,6 +1,7 @@
 #pragma once
 
-// What the settings' tabs and the first start are made of: cards below each other, and rows of controls in them.
+// What the settings' tabs and the first start are made of: cards below each other, and rows of controls in
+// them.
 
 #include "app/gui/ui.h"
 
@@ -11,7 +12,8 @@ constexpr float label_width = 150; // of the column before a row's controls
 constexpr float page_margin = 20;  // at least; the shadows of the cards fall there
 constexpr float card_gap = 12;
 
-// Cards that scroll where they are too high for the page. The result is the place of the row of buttons under them.
+// Cards that scroll where they are too high for the page. The result is the place of the row of buttons under
+// them.
 gui::Rect show_cards(gui::Ui& page, gui::Salt, gui::FunctionRef<void(gui::Ui&)> cards);
 // As wide as the area, and as high as what is placed in it.
 void card(gui::Ui& area, gui::Salt, gui::FunctionRef<void(gui::Ui&)> content);

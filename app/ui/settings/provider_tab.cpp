@@ -64,8 +64,8 @@ void ProviderTab::select(Provider const& provider) {
     }
 }
 
-// Only once the key is to be seen: a locked keyring then asks for its password, which nobody wants to type for having
-// opened the page.
+// Only once the key is to be seen: a locked keyring then asks for its password, which nobody wants to type
+// for having opened the page.
 void ProviderTab::read_key() {
     if (std::exchange(draft_.key_asked, true) || draft_.key_typed || !takes_key(*draft_.provider)) return;
     keys_->read(std::string(draft_.provider->id), [this, asked = draft_.provider](ApiKeys::Stored stored) {

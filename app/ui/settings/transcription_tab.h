@@ -1,7 +1,7 @@
 #pragma once
 
-// How speech becomes text: the local model and its download, the language, and whether sound may be sent to a provider.
-// The choices are drafts until Save; a download goes on while the settings are closed.
+// How speech becomes text: the local model and its download, the language, and whether sound may be sent to a
+// provider. The choices are drafts until Save; a download goes on while the settings are closed.
 
 #include "app/gui/ui.h"
 #include "core/runtime.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-// Newer versions of the program: looked for once a day by itself, and whenever the user asks. What was found shows in
-// the settings' About tab, and as a banner over the main page until the user has dealt with it.
+// Newer versions of the program: looked for once a day by itself, and whenever the user asks. What was found
+// shows in the settings' About tab, and as a banner over the main page until the user has dealt with it.
 
 #include "app/gui/ui.h"
 #include "app/settings_store.h"

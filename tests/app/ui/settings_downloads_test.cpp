@@ -1,4 +1,5 @@
-// What is downloaded for the user: a speech model, the local model server and ffmpeg, from publishers that the test plays.
+// What is downloaded for the user: a speech model, the local model server and ffmpeg, from publishers that
+// the test plays.
 
 #include "app/ui/look/theme.h"
 #include "app/ui/settings/ffmpeg_setup.h"

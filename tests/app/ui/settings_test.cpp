@@ -164,7 +164,8 @@ TEST(Updates, AreOfferedWhereTheUserAskedAndOverTheMainPage) {
     auto const answer = [&](std::string_view version) {
         server.answer("/api/updatecheck",
                       {.body = fmt::format(R"({{"latestVersion": "{}", "updateAvailable": true,
-                          "blogPageUrl": "{}/news", "changelog": {{"version": "{}", "text": "Faster.\nNicer."}}}})",
+                          "blogPageUrl": "{}/news",
+                           "changelog": {{"version": "{}", "text": "Faster.\nNicer."}}}})",
                                            version, core::addresses::maker_site, version)});
     };
     auto const check = [&](std::string_view version) {
