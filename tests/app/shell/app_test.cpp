@@ -58,6 +58,18 @@ TEST(App, KeepsTheFilmWhenAnotherIsMissing) {
     bench.until([&] { return bench.asked<gui::CloseWindow>(); });
 }
 
+TEST(App, RemembersWhereAFilmWasLeftForOneThatCannotBeRead) {
+    Bench bench;
+    bench.wanted.video = small_film();
+    bench.start();
+    bench.until_open(small_film());
+    bench.frame({gui::KeyPressed{gui::Key::Right, {.shift = true}}});
+    bench.frame();
+    bench.later_copy.send(Open{bench.folder.file("broken.mp4", "no film")});
+    bench.until([&] { return bench.shows(tr("Player.Unreadable")); });
+    EXPECT_EQ(bench.stored().last_video, (core::settings::LastVideo{small_film(), 1000}));
+}
+
 TEST(App, AsksForAFilmAndOpensIt) {
     Bench bench;
     bench.chosen = small_film();
