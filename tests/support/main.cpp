@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
 
-// Fontconfig keeps its tables, and SDL each thread's last error, until the process ends.
+// Fontconfig keeps its tables, SDL each thread's last error, and Qt its connection to the bus, until the process
+// ends.
 extern "C" char const* __lsan_default_suppressions();
 extern "C" char const* __lsan_default_suppressions() {
-    return "leak:libfontconfig\nleak:libSDL2";
+    return "leak:libfontconfig\nleak:libSDL2\nleak:libdbus-1\nleak:libQt6DBus";
 }
 
 #if defined(__SANITIZE_THREAD__)
