@@ -1,5 +1,6 @@
 #include "core/files.h"
 
+#include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
@@ -10,11 +11,14 @@
 #include <cstdint>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace aiselkwin_core::files {
 
 namespace {
+
+constexpr log::Logger logger{"aiselkwin_core::files"};
 
 std::expected<platform::Descriptor, IoError> open_file(fs::path const& path, int flags, mode_t mode = 0) {
     platform::Descriptor file(open(path.c_str(), flags | O_CLOEXEC, mode));
@@ -110,6 +114,23 @@ std::expected<void, IoError> create_file(fs::path const& path, std::string_view 
 bool is_plain_file(fs::path const& path) {
     std::error_code error;
     return fs::is_regular_file(fs::symlink_status(path, error));
+}
+
+bool is_own_folder(fs::path const& path) {
+    struct stat facts {};
+    return lstat(path.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) && facts.st_uid == geteuid() &&
+           (facts.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+}
+
+bool discard(fs::path const& path) {
+    std::error_code error;
+    fs::remove_all(path, error);
+    if (error) logger.warn("{} could not be removed: {}", path_parts::display(path), error.message());
+    return !error;
+}
+
+Temporary::~Temporary() {
+    if (!path_.empty()) discard(path_);
 }
 
 std::expected<std::string, IoError> read_file(fs::path const& path) {

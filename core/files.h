@@ -18,6 +18,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -49,6 +50,28 @@ fs::path temporary_sibling(fs::path const& folder, std::string_view name);
 [[nodiscard]] std::expected<void, IoError> create_file(fs::path const& path, std::string_view text);
 
 bool is_plain_file(fs::path const& path); // and no link to one
+// A folder, and no link to one, that belongs to this user and that nobody else may change. In a place that is open
+// to everybody, as the system's temporary folder is, only such a one can be trusted.
+bool is_own_folder(fs::path const& path);
+
+// Removes a file, or a folder with everything in it. The log tells what stays.
+bool discard(fs::path const& path);
+
+// A file or folder that is discarded when its owner ends. What was given its final name before then stays.
+class Temporary {
+public:
+    explicit Temporary(fs::path path) : path_(std::move(path)) {}
+    Temporary(Temporary&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+    Temporary& operator=(Temporary&& other) noexcept {
+        std::swap(path_, other.path_);
+        return *this;
+    }
+    ~Temporary();
+    [[nodiscard]] fs::path const& path() const { return path_; }
+
+private:
+    fs::path path_;
+};
 
 [[nodiscard]] std::expected<std::string, IoError> read_file(fs::path const& path);
 [[nodiscard]] std::expected<SecretText, IoError> read_secret_file(fs::path const& path);

@@ -5,6 +5,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/files.h"
 #include "core/net/checked_download.h"
 #include "core/platform/files.h"
 
@@ -22,24 +23,6 @@ using path_parts::display;
 constexpr log::Logger logger{"aiselkwin_core::ffmpeg::download"};
 constexpr std::uint64_t most_unpacked = 2'147'483'648; // bytes
 constexpr std::string_view work_prefix = ".download-";
-
-// Removed with all it holds, however the attempt ends.
-class WorkFolder {
-public:
-    explicit WorkFolder(fs::path path) : path_(std::move(path)) {}
-    ~WorkFolder() {
-        std::error_code error;
-        fs::remove_all(path_, error);
-        if (error)
-            logger.warn("the work folder {} could not be removed: {}", display(path_), error.message());
-    }
-    WorkFolder(WorkFolder const&) = delete;
-    WorkFolder& operator=(WorkFolder const&) = delete;
-    [[nodiscard]] fs::path const& path() const { return path_; }
-
-private:
-    fs::path path_;
-};
 
 std::expected<void, DownloadError> make_folder(fs::path const& folder) {
     std::error_code error;
@@ -190,7 +173,7 @@ std::expected<InstalledPair, DownloadError> download_and_install(fs::path const&
     remove_orphan_work_folders(install_folder);
     auto const made = checked_download::make_work_folder(install_folder);
     if (!made) return std::unexpected(Install{made.error().text()});
-    WorkFolder const work(*made);
+    files::Temporary const work(*made);
 
     std::uint64_t total = 0;
     for (auto const& archive : build.archives)
@@ -250,12 +233,7 @@ void remove_orphan_work_folders(fs::path const& install_folder) {
             orphans.push_back(entry->path());
     for (auto const& orphan : orphans) {
         if (!save_earlier_pair(orphan / "old", install_folder)) continue;
-        fs::remove_all(orphan, error);
-        if (error)
-            logger.warn("the orphan work folder {} could not be removed: {}", display(orphan),
-                        error.message());
-        else
-            logger.info("orphan work folder {} removed", display(orphan));
+        if (files::discard(orphan)) logger.info("orphan work folder {} removed", display(orphan));
     }
 }
 

@@ -20,26 +20,6 @@ IoError system_error(int code = errno) {
     return platform::SystemError{code};
 }
 
-// What is copied bears a hidden name until it is whole. Whatever is still there in the end was given up.
-class Unfinished {
-public:
-    Unfinished(fs::path const& folder, std::string const& name)
-        : path_(temporary_sibling(folder, "." + name)) {}
-    Unfinished(Unfinished const&) = delete;
-    Unfinished& operator=(Unfinished const&) = delete;
-    ~Unfinished() {
-        std::error_code error;
-        fs::remove_all(path_, error);
-        if (error)
-            logger.warn("the unfinished copy {} could not be deleted: {}", path_parts::display(path_),
-                        error.message());
-    }
-    [[nodiscard]] fs::path const& path() const { return path_; }
-
-private:
-    fs::path path_;
-};
-
 enum class Purpose { Copy, Move };
 
 // Copies one entry with all that is in it. The copy of something that moves also has its links, and is on the
@@ -157,7 +137,7 @@ std::expected<fs::path, IoError> copy_with(Copier& copier, fs::path const& sourc
     bool const is_folder = fs::is_directory(fs::symlink_status(source, error));
     if (error) return std::unexpected(system_error(error.value()));
     if (is_folder) TRY(check_not_inside(folder, source));
-    Unfinished const copy(folder, name);
+    Temporary const copy(temporary_sibling(folder, "." + name)); // hidden until it is whole
     TRY(is_folder ? copier.copy_folder(source, copy.path()) : copier.copy_file(source, copy.path()));
     return place(copy.path(), folder, name);
 }

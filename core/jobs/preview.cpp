@@ -1,6 +1,5 @@
 #include "core/jobs/preview.h"
 
-#include "core/base/log.h"
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
@@ -14,7 +13,6 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
-#include <csignal>
 #include <fmt/format.h>
 #include <mutex>
 #include <sys/stat.h>
@@ -29,18 +27,9 @@ using ffmpeg::gate::OutputKind;
 using ffmpeg::gate::PreparedCommand;
 using platform::SystemError;
 
-constexpr log::Logger logger{"aiselkwin_core::jobs::preview"};
 constexpr Duration previewed = seconds(5);
 constexpr auto time_to_run = std::chrono::seconds(180);
 constexpr int attempts = 1000;
-
-void remove_folder(fs::path const& folder) {
-    std::error_code error;
-    fs::remove_all(folder, error);
-    if (error)
-        logger.warn("the preview folder {} could not be removed: {}", path_parts::display(folder),
-                    error.message());
-}
 
 // The id of the process that made it: "1234-0".
 std::optional<pid_t> maker_of(fs::path const& folder) {
@@ -51,12 +40,6 @@ std::optional<pid_t> maker_of(fs::path const& folder) {
     return id && *id > 0 ? id : std::nullopt;
 }
 
-bool is_own_folder(fs::path const& path) {
-    struct stat status {};
-    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
-           (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
-}
-
 // The system's temporary folder belongs to everybody: only a real folder of our own will do.
 std::expected<fs::path, std::string> base_folder() {
     std::error_code error;
@@ -64,7 +47,7 @@ std::expected<fs::path, std::string> base_folder() {
     for (auto const& path : {base, fs::path(base) += fmt::format("-{}", geteuid())}) {
         if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST)
             return std::unexpected(SystemError{errno}.text());
-        if (is_own_folder(path)) return path;
+        if (files::is_own_folder(path)) return path;
     }
     return std::unexpected(SystemError{EEXIST}.text());
 }
@@ -108,16 +91,12 @@ std::expected<void, std::string> run(process::Command const& command, CancelToke
 
 } // namespace
 
-PreviewFolder::~PreviewFolder() {
-    if (!path_.empty()) remove_folder(path_);
-}
-
 void remove_stale_previews(fs::path const& base) {
     std::error_code error;
     for (fs::directory_iterator entry(base, error), end; !error && entry != end; entry.increment(error)) {
         auto const maker = maker_of(entry->path());
         if (!maker || !fs::is_directory(entry->symlink_status())) continue;
-        if (kill(*maker, 0) != 0 && errno == ESRCH) remove_folder(entry->path());
+        if (!platform::is_running(*maker)) files::discard(entry->path());
     }
 }
 

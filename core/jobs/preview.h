@@ -5,29 +5,15 @@
 
 #include "core/base/cancel.h"
 #include "core/ffmpeg/gate.h"
+#include "core/files.h"
 
 #include <expected>
 #include <filesystem>
 #include <string>
-#include <utility>
 
 namespace aiselkwin_core::jobs::preview {
 
-// Owns a folder and removes it, with everything in it, at the end.
-class PreviewFolder {
-public:
-    explicit PreviewFolder(std::filesystem::path path) : path_(std::move(path)) {}
-    PreviewFolder(PreviewFolder&& other) noexcept : path_(std::exchange(other.path_, {})) {}
-    PreviewFolder& operator=(PreviewFolder&& other) noexcept {
-        std::swap(path_, other.path_);
-        return *this;
-    }
-    ~PreviewFolder();
-    [[nodiscard]] std::filesystem::path const& path() const { return path_; }
-
-private:
-    std::filesystem::path path_;
-};
+using PreviewFolder = files::Temporary;
 
 // Removes what earlier runs of the program left there, once their process is gone.
 void remove_stale_previews(std::filesystem::path const& base);

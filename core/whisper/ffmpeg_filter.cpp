@@ -17,24 +17,6 @@ namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::whisper::ffmpeg_filter"};
 
-// What the filter writes while it listens. It counts from 0 and may be cut off at any moment, so it never is
-// the result.
-class RawTranscript {
-public:
-    explicit RawTranscript(fs::path const& folder)
-        : path_(folder / files::free_output_name(folder, "heard.srt")) {}
-    RawTranscript(RawTranscript const&) = delete;
-    RawTranscript& operator=(RawTranscript const&) = delete;
-    ~RawTranscript() {
-        std::error_code ignored;
-        fs::remove(path_, ignored);
-    }
-    [[nodiscard]] fs::path const& path() const { return path_; }
-
-private:
-    fs::path path_;
-};
-
 std::string escaped(std::string_view value, std::string_view special) {
     constexpr std::string_view blanks = " \t\n\v\f\r";
     std::string result;
@@ -60,7 +42,10 @@ FfmpegWhisperTranscriber::transcribe(TranscriptionRequest const& request,
     TRY(check_language(request.language));
 
     auto const media = path_parts::absolute(request.media);
-    RawTranscript const transcript(media.parent_path());
+    // What the filter writes while it listens counts from 0 and may be cut off at any moment: it never is the
+    // result.
+    auto const folder = media.parent_path();
+    files::Temporary const transcript(folder / files::free_output_name(folder, "heard.srt"));
     // By default the filter cuts the sound every three seconds, in the middle of words.
     auto filter = fmt::format("whisper=model={}:language={}:destination={}:format=srt:queue=30",
                               escape_value(path_parts::absolute(model->path).native()),

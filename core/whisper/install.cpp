@@ -31,24 +31,6 @@ constexpr net::client::ClientConfig large_files{.max_answer_bytes = 4'294'967'29
 
 using Outcome = std::expected<fs::path, ModelInstallError>;
 
-// Removed unless it became the model.
-class PartFile {
-public:
-    explicit PartFile(fs::path path) : path_(std::move(path)) {}
-    PartFile(PartFile const&) = delete;
-    PartFile& operator=(PartFile const&) = delete;
-    ~PartFile() {
-        std::error_code error;
-        fs::remove(path_, error);
-        if (error)
-            logger.warn("the partial file {} could not be removed: {}", display(path_), error.message());
-    }
-    [[nodiscard]] fs::path const& path() const { return path_; }
-
-private:
-    fs::path path_;
-};
-
 // The name becomes a path, and the digest is what makes the download safe.
 bool is_valid_model_entry(WhisperModel const& model) {
     constexpr std::string_view begin = "ggml-", end = ".bin";
@@ -75,22 +57,17 @@ void remove_orphans(WhisperModel const& model, fs::path const& folder) {
             std::string_view(name).substr(prefix.size(), name.find('-', prefix.size()) - prefix.size()));
         if (!process || !platform::is_running(*process)) orphans.push_back(entry->path());
     }
-    for (auto const& orphan : orphans) {
-        fs::remove(orphan, error);
-        if (error)
-            logger.warn("the orphan partial file {} could not be removed: {}", display(orphan),
-                        error.message());
-        else
-            logger.info("orphan partial file {} removed", display(orphan));
-    }
+    for (auto const& orphan : orphans)
+        if (files::discard(orphan)) logger.info("orphan partial file {} removed", display(orphan));
 }
 
 Outcome download(net::client::HttpClient const& client, WhisperModel const& model, fs::path const& folder,
                  checked_download::DownloadEntry& entry, CancelToken const& token) {
     entry.reset_progress();
     remove_orphans(model, folder);
-    PartFile const part(folder / fmt::format("{}{}-{}", part_prefix(model), getpid(),
-                                             std::chrono::system_clock::now().time_since_epoch().count()));
+    files::Temporary const part(folder /
+                                fmt::format("{}{}-{}", part_prefix(model), getpid(),
+                                            std::chrono::system_clock::now().time_since_epoch().count()));
     auto const report = [&](std::uint64_t written) {
         entry.publish(static_cast<double>(written) / static_cast<double>(model.size));
     };

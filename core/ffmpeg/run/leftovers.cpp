@@ -5,10 +5,9 @@
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
 #include "core/ffmpeg/run/job.h"
+#include "core/platform/child.h"
 
-#include <cerrno>
 #include <chrono>
-#include <csignal>
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -50,10 +49,6 @@ std::optional<pid_t> maker_of(std::string_view name, fs::file_type kind) {
     return process ? process : process_of_copy(name);
 }
 
-bool is_running(pid_t process) {
-    return kill(process, 0) == 0 || errno != ESRCH;
-}
-
 } // namespace
 
 void remove_leftovers(fs::path const& folder) {
@@ -64,7 +59,7 @@ void remove_leftovers(fs::path const& folder) {
         auto const kind = entry->symlink_status(unreadable).type();
         auto const name = entry->path().filename().native();
         auto const process = maker_of(name, kind);
-        if (!process || *process < lowest_process || is_running(*process)) continue;
+        if (!process || *process < lowest_process || platform::is_running(*process)) continue;
         auto const changed = entry->last_write_time(unreadable);
         if (unreadable || now - changed < old_enough) continue;
         logger.info("{} was left by a run that did not end: removed", path_parts::display(entry->path()));

@@ -1,14 +1,12 @@
-#include "core/base/log.h"
-#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/ffmpeg/run/job.h"
+#include "core/files.h"
 #include "core/i18n.h"
 #include "core/jobs/workers.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <string_view>
-#include <system_error>
 #include <utility>
 
 namespace aiselkwin_core::jobs {
@@ -17,31 +15,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr log::Logger logger{"aiselkwin_core::jobs::workers"};
 constexpr WorkKind kind{.name = "transcribe", .awaited = true};
 
 std::string shown(std::string_view key) {
     return std::string(i18n::tr(key));
 }
-
-// For the sound and whatever the engine writes. It goes with everything in it, however the work ends.
-class WorkFolder {
-public:
-    explicit WorkFolder(fs::path path) : path_(std::move(path)) {}
-    WorkFolder(WorkFolder const&) = delete;
-    WorkFolder& operator=(WorkFolder const&) = delete;
-    ~WorkFolder() {
-        std::error_code error;
-        fs::remove_all(path_, error);
-        if (error)
-            logger.warn("the transcription work folder {} could not be removed: {}",
-                        path_parts::display(path_), error.message());
-    }
-    [[nodiscard]] fs::path sound() const { return path_ / "audio.wav"; }
-
-private:
-    fs::path path_;
-};
 
 std::string shown_text(whisper::TranscriptionError const& error) {
     return match(
@@ -66,19 +44,20 @@ std::expected<fs::path, std::string> transcribe(TranscriptionRequest const& requ
         auto const reason = error.code == EEXIST ? shown("Action.NoFreeWorkFolder") : error.text;
         return std::unexpected(i18n::tr_args("Action.TranscriptionNotPrepared", {reason}));
     }
-    WorkFolder const folder(*std::move(made_folder));
+    files::Temporary const folder(*std::move(made_folder)); // for the sound and whatever the engine writes
+    auto const sound = folder.path() / "audio.wav";
 
     auto const extracting = tell(TranscriptionPhase::Extracting);
     extracting(0);
-    auto const extracted = request.extractor->extract_wav(request.video, folder.sound(), request.video_length,
-                                                          extracting, cancel);
+    auto const extracted =
+        request.extractor->extract_wav(request.video, sound, request.video_length, extracting, cancel);
     if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelled"));
     if (!extracted) return std::unexpected(i18n::tr_args("Action.AudioNotExtracted", {extracted.error()}));
 
     auto const recognising = tell(TranscriptionPhase::Recognising);
     recognising(0);
     auto const made = request.engines.front()->transcribe(
-        {folder.sound(), request.model, request.language, request.video_length}, recognising, cancel);
+        {sound, request.model, request.language, request.video_length}, recognising, cancel);
     if (!made) return std::unexpected(shown_text(made.error()));
     if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelled"));
     auto placed = whisper::output_name(*made, request.video, request.language);

@@ -3,6 +3,7 @@
 #include "core/base/result.h"
 #include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/run/job.h"
+#include "core/files.h"
 #include "core/media/square_pixels.h"
 #include "core/media/thumbs/cache.h"
 #include "core/platform/files.h"
@@ -16,15 +17,6 @@ namespace aiselkwin_core::media::thumbs {
 namespace fs = std::filesystem;
 
 namespace {
-
-// Gone with this object, unless it was moved to its final name before.
-struct TemporaryFile {
-    fs::path path;
-    ~TemporaryFile() {
-        std::error_code ignored;
-        fs::remove(path, ignored);
-    }
-};
 
 // ffmpeg would note a film's gamma and write deep colours with two bytes a sample. Readers of PNG correct for
 // both; the player does not, so the picture would differ from the film.
@@ -65,20 +57,20 @@ std::expected<void, PictureError> make_picture(PictureRun const& run, fs::path c
     std::error_code error;
     fs::create_directories(folder, error);
     if (error) return std::unexpected(process::SystemError{error.value()});
-    TemporaryFile const output{temporary_picture(folder, key)};
+    files::Temporary const output(temporary_picture(folder, key));
     auto child = TRY(process::spawn_child({.program = run.ffmpeg,
-                                           .arguments = build_command(run, output.path),
+                                           .arguments = build_command(run, output.path()),
                                            .output = process::Stream::Null,
                                            .error = process::Stream::Null,
                                            .background = run.background}));
     auto const ending = child.wait_until(deadline, cancel); // when this is left, the child is ended
     if (!ending) return std::unexpected(TimedOut{});
     if (ending->signal()) return std::unexpected(KilledBySignal{});
-    if (!ending->success() || !fs::is_regular_file(output.path, error)) {
+    if (!ending->success() || !fs::is_regular_file(output.path(), error)) {
         if (auto const reason = reason_beside_the_film(run.video, folder)) return std::unexpected(*reason);
         return std::unexpected(FfmpegFailed{});
     }
-    TRY(platform::move_replacing(output.path, picture));
+    TRY(platform::move_replacing(output.path(), picture));
     return {};
 }
 

@@ -9,7 +9,6 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <utility>
 
 namespace aiselkwin_core::providers::ollama_setup {
 
@@ -20,19 +19,6 @@ namespace {
 constexpr log::Logger logger{"aiselkwin_core::providers::ollama_setup"};
 constexpr std::string_view prefix = "slkw-ollama-";
 constexpr char const* lock_name = "lock";
-
-void remove_folder(fs::path const& folder) {
-    std::error_code error;
-    fs::remove_all(folder, error);
-    if (error)
-        logger.warn("ollama: the installation's folder {} could not be deleted ({})",
-                    path_parts::display(folder), error.message());
-}
-
-bool is_own_folder(fs::path const& path) {
-    struct stat facts {};
-    return lstat(path.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) && facts.st_uid == geteuid();
-}
 
 } // namespace
 
@@ -45,28 +31,18 @@ std::expected<PrivateFolder, files::IoError> PrivateFolder::make(fs::path const&
     return PrivateFolder(std::move(name), std::move(lock));
 }
 
-PrivateFolder::PrivateFolder(fs::path path, platform::Descriptor lock)
-    : path_(std::move(path)), lock_(std::move(lock)) {}
-
-PrivateFolder::PrivateFolder(PrivateFolder&& other) noexcept
-    : path_(std::exchange(other.path_, {})), lock_(std::move(other.lock_)) {}
-
-PrivateFolder::~PrivateFolder() {
-    if (!path_.empty()) remove_folder(path_);
-}
-
 void remove_interrupted_installs(fs::path const& base) {
     std::error_code error;
     fs::directory_iterator entry(base, error);
     for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
         auto const& folder = entry->path();
-        if (!folder.filename().native().starts_with(prefix) || !is_own_folder(folder)) continue;
+        if (!folder.filename().native().starts_with(prefix) || !files::is_own_folder(folder)) continue;
         platform::Descriptor const lock(
             open((folder / lock_name).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         if (!lock || flock(lock.get(), LOCK_EX | LOCK_NB) != 0) continue; // another installation's
         logger.info("ollama: the folder of an interrupted installation is deleted ({})",
                     path_parts::display(folder));
-        remove_folder(folder);
+        files::discard(folder);
     }
 }
 

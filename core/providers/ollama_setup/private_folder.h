@@ -8,6 +8,7 @@
 
 #include <expected>
 #include <filesystem>
+#include <utility>
 
 namespace aiselkwin_core::providers::ollama_setup {
 
@@ -15,15 +16,13 @@ namespace aiselkwin_core::providers::ollama_setup {
 class PrivateFolder {
 public:
     [[nodiscard]] static std::expected<PrivateFolder, files::IoError> make(std::filesystem::path const& base);
-    PrivateFolder(PrivateFolder&& other) noexcept;
-    PrivateFolder& operator=(PrivateFolder&&) = delete;
-    ~PrivateFolder();
-    [[nodiscard]] std::filesystem::path const& path() const { return path_; }
+    [[nodiscard]] std::filesystem::path const& path() const { return folder_.path(); }
 
 private:
-    PrivateFolder(std::filesystem::path path, platform::Descriptor lock);
-    std::filesystem::path path_;
-    platform::Descriptor lock_; // held while the folder is in use
+    PrivateFolder(std::filesystem::path path, platform::Descriptor lock)
+        : lock_(std::move(lock)), folder_(std::move(path)) {}
+    platform::Descriptor lock_; // held until the folder is gone
+    files::Temporary folder_;
 };
 
 // Those that a crash left behind.
