@@ -135,14 +135,6 @@ bool same_path(fs::path const& a, fs::path const& b) {
     return path_parts::same(a, b) || platform::same_file(a, b);
 }
 
-std::vector<fs::path> paths_other_than(fs::path const& path,
-                                       std::span<std::optional<fs::path> const> entries) {
-    std::vector<fs::path> others;
-    for (auto const& entry : entries)
-        if (entry && !same_path(*entry, path)) others.push_back(*entry);
-    return others;
-}
-
 bool sniff_subtitle_file(fs::path const& path) {
     std::error_code error;
     if (!fs::is_regular_file(path, error)) return false; // reading from a pipe would never end

@@ -33,8 +33,6 @@ std::vector<fs::path> chosen_folders();
 // Whether writing to one would change the other: also through links, hard links and letter case where the
 // disk ignores it.
 bool same_path(fs::path const& a, fs::path const& b);
-std::vector<fs::path> paths_other_than(fs::path const& path,
-                                       std::span<std::optional<fs::path> const> entries);
 
 // Whether the file's beginning is that of a SubRip or WebVTT file, whatever its name says.
 bool sniff_subtitle_file(fs::path const& path);

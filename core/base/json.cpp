@@ -8,31 +8,36 @@ namespace aiselkwin_core::json {
 
 namespace {
 
-template <class Tree>
-std::expected<Tree, ParseError> parse_as(std::string_view text, AllowsRepeat const& allows_repeat) {
+template <class Tree> std::string write(Tree const& value, int indent) {
+    return value.dump(indent, ' ', false, Tree::error_handler_t::replace);
+}
+
+} // namespace
+
+std::expected<Json, ParseError> parse(std::string_view text, AllowsRepeat const& allows_repeat) {
     if (text.starts_with("\xEF\xBB\xBF"))
         return std::unexpected(ParseError{"the text begins with a byte-order mark"});
     std::vector<std::set<std::string>> seen; // for each open object
     std::vector<std::string> keys;           // the latest of each
-    auto const check = [&](int depth, typename Tree::parse_event_t event, Tree& value) {
+    auto const check = [&](int depth, Json::parse_event_t event, Json& value) {
         if (depth > deepest_nesting) throw ParseError{"nested too deeply"};
-        if (event == Tree::parse_event_t::object_start) {
+        if (event == Json::parse_event_t::object_start) {
             seen.emplace_back();
             keys.emplace_back();
         }
-        if (event == Tree::parse_event_t::object_end) {
+        if (event == Json::parse_event_t::object_end) {
             seen.pop_back();
             keys.pop_back();
         }
-        if (event == Tree::parse_event_t::key) {
-            keys.back() = value.template get_ref<std::string const&>();
+        if (event == Json::parse_event_t::key) {
+            keys.back() = value.get_ref<std::string const&>();
             if (!seen.back().insert(keys.back()).second && !allows_repeat(keys))
                 throw ParseError{"the key \"" + keys.back() + "\" stands twice"};
         }
         return true;
     };
     try {
-        return Tree::parse(text, check);
+        return Json::parse(text, check);
     } catch (ParseError const& error) {
         return std::unexpected(error);
     } catch (nlohmann::json::exception const& error) {
@@ -42,26 +47,8 @@ std::expected<Tree, ParseError> parse_as(std::string_view text, AllowsRepeat con
     }
 }
 
-AllowsRepeat rule(DuplicateKeys duplicates) {
-    return [duplicates](auto) { return duplicates == DuplicateKeys::LastWins; };
-}
-
-template <class Tree> std::string write(Tree const& value, int indent) {
-    return value.dump(indent, ' ', false, Tree::error_handler_t::replace);
-}
-
-} // namespace
-
 std::expected<Json, ParseError> parse(std::string_view text, DuplicateKeys duplicates) {
-    return parse_as<Json>(text, rule(duplicates));
-}
-
-std::expected<OrderedJson, ParseError> parse_ordered(std::string_view text, DuplicateKeys duplicates) {
-    return parse_as<OrderedJson>(text, rule(duplicates));
-}
-
-std::expected<Json, ParseError> parse(std::string_view text, AllowsRepeat const& allows) {
-    return parse_as<Json>(text, allows);
+    return parse(text, [duplicates](auto) { return duplicates == DuplicateKeys::LastWins; });
 }
 
 std::string to_text(Json const& value, int indent) {

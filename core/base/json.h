@@ -29,8 +29,6 @@ constexpr int deepest_nesting = 128;
 
 [[nodiscard]] std::expected<Json, ParseError> parse(std::string_view text,
                                                     DuplicateKeys duplicates = DuplicateKeys::Refused);
-[[nodiscard]] std::expected<OrderedJson, ParseError>
-parse_ordered(std::string_view text, DuplicateKeys duplicates = DuplicateKeys::Refused);
 
 // For records that are strict about their own keys only. Asked about a key that its object already holds: the
 // keys that lead to it, from the outermost object's to the repeated one.

@@ -199,18 +199,6 @@ std::u16string to_utf16(std::string_view text) {
     return result;
 }
 
-std::string from_utf16(std::u16string_view text) {
-    std::string result;
-    result.reserve(text.size());
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        char32_t c = text[i];
-        if (U16_IS_LEAD(c) && i + 1 < text.size() && U16_IS_TRAIL(text[i + 1]))
-            c = static_cast<char32_t>(U16_GET_SUPPLEMENTARY(c, text[++i]));
-        append_character(result, U_IS_SURROGATE(c) ? replacement : c);
-    }
-    return result;
-}
-
 std::string_view without_byte_order_mark(std::string_view text) {
     return text.substr(text.starts_with("\xEF\xBB\xBF") ? 3 : 0);
 }

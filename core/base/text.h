@@ -54,7 +54,6 @@ std::string_view first_bytes(std::string_view text, std::size_t count);
 bool is_valid_utf8(std::string_view text);
 std::string with_replacements(std::string_view bytes); // each invalid sequence becomes U+FFFD
 std::u16string to_utf16(std::string_view text);
-std::string from_utf16(std::u16string_view text);
 
 // As some editors write it at the start of a file.
 std::string_view without_byte_order_mark(std::string_view text);

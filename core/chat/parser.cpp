@@ -269,14 +269,6 @@ ToolCallAnswer tool_call_result(providers::ToolCall const& call, std::optional<f
                         : "accepted: it runs once this answer is over");
 }
 
-std::optional<CardAction> parse_for_cards(std::string_view answer, std::optional<fs::path> const& video) {
-    auto reply = parse_reply(answer, video);
-    for (auto& [action, paths] : reply.actions)
-        if (auto* const ffmpeg = std::get_if<FfmpegAction>(&action))
-            return CardAction{std::move(*ffmpeg), std::move(paths.front())};
-    return std::nullopt;
-}
-
 bool is_subtitle_output_name(fs::path const& path) {
     auto const name = path_parts::file_name(path);
     return name && !name->starts_with('.') && subtitles::transcript::subtitle_kind(path);

@@ -63,14 +63,6 @@ ToolCallAnswer tool_call_result(providers::ToolCall const& call,
 // Notes a refusal and gives the model's answer.
 std::string rejected_note(ParsedReply& reply, std::string_view action, RejectReason reason);
 
-// The first ffmpeg action of an answer, for the card of a corrected command.
-struct CardAction {
-    FfmpegAction action;
-    std::filesystem::path output;
-};
-std::optional<CardAction> parse_for_cards(std::string_view answer,
-                                          std::optional<std::filesystem::path> const& video);
-
 // Whether a subtitle file may be written under the name: it has such an extension and is not hidden.
 bool is_subtitle_output_name(std::filesystem::path const& path);
 // It also has the format that the edit converts to.

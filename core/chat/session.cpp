@@ -45,13 +45,12 @@ void strip_old_images(ChatMessage& message) {
     message.images.clear();
 }
 
-SessionRequest::SessionRequest(ChatSession& session, std::uint64_t number, CancelFlag cancel,
-                               providers::ProviderRequest sent)
-    : request(std::move(sent)), session_(&session), number_(number), cancel_(std::move(cancel)) {}
+SessionRequest::SessionRequest(ChatSession& session, std::uint64_t number, providers::ProviderRequest sent)
+    : request(std::move(sent)), session_(&session), number_(number) {}
 
 SessionRequest::SessionRequest(SessionRequest&& other) noexcept
     : request(std::move(other.request)), session_(std::exchange(other.session_, nullptr)),
-      number_(other.number_), cancel_(std::move(other.cancel_)) {}
+      number_(other.number_) {}
 
 SessionRequest::~SessionRequest() {
     if (session_) session_->set_answer(number_, std::nullopt);
@@ -82,8 +81,8 @@ ChatSession::build_turn_messages(std::string model, std::string text,
     request.messages.insert(request.messages.end(),
                             messages_.begin() + static_cast<std::ptrdiff_t>(first_sent()), messages_.end());
 
-    running_ = {next_number_, CancelFlag()};
-    return SessionRequest(*this, next_number_++, running_->cancel, std::move(request));
+    running_ = next_number_;
+    return SessionRequest(*this, next_number_++, std::move(request));
 }
 
 // The oldest messages are left out, each question with its answer, and the newest never.
@@ -104,7 +103,7 @@ std::size_t ChatSession::first_sent() const {
 
 void ChatSession::set_answer(std::uint64_t number, std::optional<std::string> answer) {
     std::lock_guard const lock(mutex_);
-    if (!running_ || running_->number != number) return;
+    if (running_ != number) return;
     running_.reset();
     bool const asked = !messages_.empty() && messages_.back().role == ChatRole::User;
     if (!answer) {
@@ -121,16 +120,6 @@ void ChatSession::set_answer(std::uint64_t number, std::optional<std::string> an
 bool ChatSession::is_busy() const {
     std::lock_guard const lock(mutex_);
     return running_.has_value();
-}
-
-void ChatSession::cancel_running() {
-    std::optional<CancelFlag> cancel;
-    {
-        std::lock_guard const lock(mutex_);
-        if (running_) cancel = running_->cancel;
-    }
-    // Whoever waits for the request is told on this thread, and may use the session.
-    if (cancel) cancel->request_stop();
 }
 
 std::vector<ChatMessage> ChatSession::snapshot_messages() const {

@@ -4,7 +4,6 @@
 // thread of the running turn share it. It decides how much of a long conversation is sent, and keeps pictures
 // only for the turn in which they were attached.
 
-#include "core/base/cancel.h"
 #include "core/providers/calls.h"
 #include "core/providers/error.h"
 #include "core/providers/message.h"
@@ -43,19 +42,15 @@ public:
     ~SessionRequest();
 
     providers::ProviderRequest request;
-    [[nodiscard]] CancelFlag cancel() const { return cancel_; }
-    [[nodiscard]] CancelToken token() const { return cancel_.get_token(); }
 
 private:
     friend class ChatSession;
     friend std::expected<std::string, SessionError>
     finish_answer(SessionRequest request, std::expected<std::string, providers::ProviderError> outcome);
-    SessionRequest(ChatSession& session, std::uint64_t number, CancelFlag cancel,
-                   providers::ProviderRequest sent);
+    SessionRequest(ChatSession& session, std::uint64_t number, providers::ProviderRequest sent);
 
     ChatSession* session_; // null once the outcome is recorded
     std::uint64_t number_;
-    CancelFlag cancel_;
 };
 
 // Ends the request: a blank answer is none.
@@ -71,7 +66,6 @@ public:
     build_turn_messages(std::string model, std::string text, std::vector<providers::ChatImage> images);
 
     [[nodiscard]] bool is_busy() const;
-    void cancel_running(); // the session stays busy until the request's end is recorded
     [[nodiscard]] std::vector<providers::ChatMessage> snapshot_messages() const;
     // Replaces the conversation by a stored one; false, and nothing happens, while a request runs.
     bool restore_messages(std::vector<providers::ChatMessage> messages);
@@ -83,14 +77,10 @@ private:
     void set_answer(std::uint64_t number, std::optional<std::string> answer);
     [[nodiscard]] std::size_t first_sent() const;
 
-    struct Running {
-        std::uint64_t number;
-        CancelFlag cancel;
-    };
     mutable std::mutex mutex_;
     std::string system_prompt_;
     std::vector<providers::ChatMessage> messages_;
-    std::optional<Running> running_;
+    std::optional<std::uint64_t> running_; // the request's number
     std::uint64_t next_number_ = 0;
 };
 

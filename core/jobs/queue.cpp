@@ -34,16 +34,6 @@ void JobQueue::add(Job job) {
     jobs_.push_back(std::move(job));
 }
 
-bool JobQueue::start_now(Job job) {
-    if (running_job()) {
-        logger.warn("jobs: a work started while another runs: refused");
-        return false;
-    }
-    job.running = true;
-    jobs_.push_back(std::move(job));
-    return true;
-}
-
 JobQueue::MissingOutput const* JobQueue::missing_input(Job const& job) const {
     for (auto const& missing : missing_outputs_) {
         std::error_code error; // a file of that name may have come from elsewhere

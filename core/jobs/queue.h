@@ -61,8 +61,6 @@ public:
     using Result = std::expected<JobDone, JobFailed>;
 
     void add(Job job);
-    // For a work that was started without waiting here. False when another one runs: it has to be stopped.
-    [[nodiscard]] bool start_now(Job job);
     // The job whose work is to be started now. Passes over those that lack an input.
     std::optional<JobId> start_next();
     void finish_running(JobId id, Result result); // nothing happens unless it is the running one

@@ -229,9 +229,4 @@ std::optional<UpdateOffer> banner_offer(Release const& release, std::string_view
         .version = version, .changelog = changelog_for_latest(release), .link = std::move(link)};
 }
 
-std::string format_check_day(std::chrono::year_month_day day) {
-    return fmt::format("{:04}-{:02}-{:02}", static_cast<int>(day.year()), static_cast<unsigned>(day.month()),
-                       static_cast<unsigned>(day.day()));
-}
-
 } // namespace aiselkwin_core::update

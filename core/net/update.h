@@ -82,6 +82,4 @@ struct UpdateOffer {
 std::optional<UpdateOffer> banner_offer(Release const& release, std::string_view running_version,
                                         std::optional<std::string> const& dismissed_version);
 
-std::string format_check_day(std::chrono::year_month_day day); // "2026-01-31", as the settings keep it
-
 } // namespace aiselkwin_core::update

@@ -14,7 +14,7 @@ using namespace aiselkwin_core;
 using i18n::Lang;
 
 OrderedJson document(std::span<std::byte const> bytes) {
-    return json::parse_ordered({reinterpret_cast<char const*>(bytes.data()), bytes.size()}).value();
+    return OrderedJson::parse(std::string_view(reinterpret_cast<char const*>(bytes.data()), bytes.size()));
 }
 
 std::set<std::string> placeholders(std::string const& text) {

@@ -53,8 +53,8 @@ TEST_F(Confinement, TheLoadedVideoIsKnownUnderEveryName) {
     for (auto const* name : {"clip.mp4", "./clip.mp4", "link.mp4", "hard.mp4"})
         EXPECT_EQ(resolve(name), std::unexpected(PathRefusal::LoadedVideo)) << name;
 
-    std::optional<fs::path> const entries[] = {video, {}, inside / "a", inside / "link.mp4", elsewhere};
-    EXPECT_THAT(paths_other_than(video, entries), testing::ElementsAre(inside / "a", elsewhere));
+    EXPECT_TRUE(same_path(video, inside / "link.mp4"));
+    EXPECT_FALSE(same_path(video, elsewhere));
 }
 
 TEST_F(Confinement, ChosenFoldersCountOnlyWhereAllowed) {

@@ -39,7 +39,7 @@ public:
             std::string round_text;
             auto answer = TRY(providers::call_provider_with_tools(
                 request_.client, request_.provider, running_.request, {tools_, outcome_.steps},
-                running_.token(), round_text, outcome_.text, request_.text_sink));
+                request_.token, round_text, outcome_.text, request_.text_sink));
             add_text(answer.text);
             outcome_.cut = answer.cut_at_length;
             // Asked again, the model would only run into its limit again.
@@ -47,7 +47,7 @@ public:
             if (answer.tool_calls.empty()) break;
             take_step(std::move(answer));
             // Also after the last request: nobody wants the actions of a turn that was stopped.
-            throw_if_cancelled(running_.token());
+            throw_if_cancelled(request_.token);
         } while (!outcome_.cut && outcome_.steps.size() < most_requests &&
                  outcome_.reply.actions.size() < parser::most_actions);
         return {};
@@ -110,7 +110,7 @@ private:
 
     CallAnswer answer_call(ToolCall const& call) {
         if (request_.ffmpeg && call.name == ffmpeg_help)
-            return {help_answer(*request_.ffmpeg, call, running_.token())};
+            return {help_answer(*request_.ffmpeg, call, request_.token)};
         if (request_.ffmpeg && call.name == recipe) return {recipe_answer(*request_.ffmpeg, call)};
         if (request_.perception && offers(*request_.perception, call.name)) return perceive(call);
 
@@ -123,7 +123,7 @@ private:
     CallAnswer perceive(ToolCall const& call) {
         auto const& context = *request_.perception;
         if (request_.on_status) request_.on_status(perception::status_notice(call));
-        auto answer = perception::run_perception_tool(context, call, budget_, running_.token());
+        auto answer = perception::run_perception_tool(context, call, budget_, request_.token);
         if (answer.spans && request_.on_spans) request_.on_spans(*std::move(answer.spans));
         return {std::move(answer.text), std::move(answer.images)};
     }
@@ -139,7 +139,7 @@ private:
 
 std::expected<ToolTurnOutcome, SessionError> send_without_tools(ToolLoopRequest const& request,
                                                                 SessionRequest running) {
-    auto reply = providers::send_streaming(request.client, request.provider, running.request, running.token(),
+    auto reply = providers::send_streaming(request.client, request.provider, running.request, request.token,
                                            request.text_sink);
     if (!reply) return std::unexpected(std::move(reply.error()));
     ToolTurnOutcome outcome{.cut = reply->cut_at_length};
@@ -172,9 +172,8 @@ std::expected<ToolTurnOutcome, SessionError> run_turn(ToolLoopRequest const& req
 std::expected<ToolTurnOutcome, SessionError> run_tool_loop(ToolLoopRequest request) {
     auto running = TRY(request.session.build_turn_messages(std::move(request.model), std::move(request.text),
                                                            std::move(request.images)));
-    std::stop_callback const stop(request.token, [cancel = running.cancel()] { cancel.request_stop(); });
     try {
-        throw_if_cancelled(running.token());
+        throw_if_cancelled(request.token);
         return run_turn(request, std::move(running));
     } catch (Cancelled const&) {
         return std::unexpected(ProviderError(providers::WasCancelled{}));

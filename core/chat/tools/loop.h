@@ -50,7 +50,7 @@ struct ToolTurnOutcome {
     bool cut = false; // the last answer, at the model's length limit
 };
 
-// Blocks until the turn is over; cancelling its token, or the session's request, ends it soon.
+// Blocks until the turn is over; cancelling its token ends it soon.
 [[nodiscard]] std::expected<ToolTurnOutcome, session::SessionError> run_tool_loop(ToolLoopRequest request);
 
 // The turn's actions as they stand in a text, for a turn in which the model said nothing else.

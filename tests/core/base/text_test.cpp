@@ -20,7 +20,7 @@ TEST(Text, FollowsUnicode) {
     EXPECT_EQ(text::first_characters("é📷日本", 2), "é📷");
     EXPECT_EQ(text::last_characters("é📷日本", 2), "日本");
     EXPECT_EQ(text::first_bytes("é📷", 4), "é");
-    EXPECT_EQ(text::from_utf16(text::to_utf16("é📷日")), "é📷日");
+    EXPECT_EQ(text::to_utf16("é📷日"), u"é📷日");
 }
 
 TEST(Text, BrokenBytesAreReplacedAndNeverCrash) {

@@ -172,16 +172,5 @@ TEST_F(ReplyParser, AnswersToolCalls) {
     EXPECT_EQ(reply.actions.size(), 8U);
 }
 
-TEST_F(ReplyParser, FindsTheCorrectedCommand) {
-    auto const card =
-        parse_for_cards("So:\n```json\n[{\"action\": \"capture_frame\"}, {\"action\": \"ffmpeg\", "
-                        "\"arguments\": \"-an\", \"output\": \"b.mp4\"}]\n```",
-                        video_);
-    ASSERT_TRUE(card);
-    EXPECT_EQ(card->action.arguments, "-an");
-    EXPECT_EQ(card->output, home_ / "b.mp4");
-    EXPECT_FALSE(parse_for_cards(fenced(R"({"action": "capture_frame"})"), video_));
-}
-
 } // namespace
 } // namespace aiselkwin_core::chat::parser

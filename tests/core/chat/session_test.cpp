@@ -39,12 +39,9 @@ TEST(ChatSession, KeepsAnAnsweredQuestionAndForgetsAnyOther) {
 
 TEST(ChatSession, RunsOneRequestAtATime) {
     ChatSession session;
-    session.cancel_running();
     auto request = ask(session, "one");
     EXPECT_EQ(session.build_turn_messages("model", "two", {}).error(), SessionError(AlreadyStreaming{}));
     EXPECT_FALSE(session.restore_messages({}));
-    session.cancel_running();
-    EXPECT_TRUE(request.token().stop_requested());
     EXPECT_TRUE(session.is_busy());
     ASSERT_TRUE(finish_answer(std::move(request), "done"));
     EXPECT_EQ(shown(session.snapshot_messages()), "u:one a:done");

@@ -216,24 +216,19 @@ TEST_F(ToolLoop, AsksNobodyWhenItWasStoppedBeforeItBegan) {
 }
 
 TEST_F(ToolLoop, EndsWhenTheUserStopsIt) {
-    std::function<void()> const stops[] = {[&] { conversation.cancel_running(); },
-                                           [&] { turn_stop.request_stop(); }};
-    for (auto const& stop : stops) {
-        server.answer({.text = {"Never"}, .calls = {call("refresh_directory")}});
-        auto const outcome = run_tool_loop({.session = conversation,
-                                            .refusals = refusals,
-                                            .client = client,
-                                            .provider = provider,
-                                            .model = "model-1",
-                                            .text = "Go",
-                                            .text_sink = [&](std::string_view) { stop(); },
-                                            .token = turn_stop.get_token()});
-        ASSERT_FALSE(outcome);
-        EXPECT_EQ(outcome.error(),
-                  session::SessionError(providers::ProviderError(providers::WasCancelled{})));
-        EXPECT_FALSE(conversation.is_busy());
-    }
-    EXPECT_THAT(server.requests(), SizeIs(2));
+    server.answer({.text = {"Never"}, .calls = {call("refresh_directory")}});
+    auto const outcome = run_tool_loop({.session = conversation,
+                                        .refusals = refusals,
+                                        .client = client,
+                                        .provider = provider,
+                                        .model = "model-1",
+                                        .text = "Go",
+                                        .text_sink = [&](std::string_view) { turn_stop.request_stop(); },
+                                        .token = turn_stop.get_token()});
+    ASSERT_FALSE(outcome);
+    EXPECT_EQ(outcome.error(), session::SessionError(providers::ProviderError(providers::WasCancelled{})));
+    EXPECT_FALSE(conversation.is_busy());
+    EXPECT_THAT(server.requests(), SizeIs(1));
 }
 
 TEST_F(ToolLoop, DropsTheActionsOfATurnThatIsStoppedAtItsEnd) {
@@ -248,8 +243,9 @@ TEST_F(ToolLoop, DropsTheActionsOfATurnThatIsStoppedAtItsEnd) {
                                         .model = "model-1",
                                         .text = "Go",
                                         .text_sink = [](std::string_view) {},
+                                        .token = turn_stop.get_token(),
                                         .perception = &context,
-                                        .on_status = [this](auto const&) { conversation.cancel_running(); }});
+                                        .on_status = [this](auto const&) { turn_stop.request_stop(); }});
     ASSERT_FALSE(outcome);
     EXPECT_EQ(outcome.error(), session::SessionError(providers::ProviderError(providers::WasCancelled{})));
 }

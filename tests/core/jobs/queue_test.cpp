@@ -71,14 +71,15 @@ TEST_F(Chain, CancelsWhatWaitsAtOnceAndWhatRunsAtItsEnd) {
     queue.add(job(first, "one", "a.mp4", "b.mp4"));
     queue.add(job(second, "two", "b.mp4", "c.mp4"));
     queue.start_next();
-    EXPECT_FALSE(queue.start_now(job(third, "three", "a.mp4", "d.mp4")));
+    EXPECT_EQ(queue.start_next(), std::nullopt);
     EXPECT_FALSE(queue.request_cancel(second));
     EXPECT_TRUE(queue.request_cancel(first));
     ASSERT_TRUE(queue.running_job());
     queue.finish_running(first, std::unexpected(JobFailed{"stopped"}));
     EXPECT_EQ(notices(queue), (std::vector<std::string>{"two cancelled", "one cancelled"}));
 
-    EXPECT_TRUE(queue.start_now(job(third, "three", "a.mp4", "d.mp4")));
+    queue.add(job(third, "three", "a.mp4", "d.mp4"));
+    EXPECT_EQ(queue.start_next(), third);
     queue.request_cancel(third);
     queue.finish_running(third, JobDone{folder.path() / "d.mp4"}); // it was through already
     EXPECT_EQ(notices(queue), std::vector<std::string>{"three done"});
