@@ -148,4 +148,12 @@ std::optional<fs::path> videos_folder(EnvSnapshot const& environment) {
     return *home / (environment.os == OsKind::MacOs ? "Movies" : "Videos");
 }
 
+std::vector<fs::path> program_folders() {
+    std::vector<fs::path> folders;
+    auto const all = variable("PATH").value_or("");
+    for (fs::path const folder : text::split(all, ':'))
+        if (folder.is_absolute()) folders.push_back(folder);
+    return folders;
+}
+
 } // namespace aiselkwin_core::paths

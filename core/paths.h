@@ -33,4 +33,6 @@ std::vector<fs::path> old_version_folders(EnvSnapshot const& environment = read_
 std::optional<fs::path> home_folder(EnvSnapshot const& environment = read_environment());
 std::optional<fs::path> videos_folder(EnvSnapshot const& environment = read_environment());
 
+std::vector<fs::path> program_folders(); // where the system looks for programs, but for relative ones
+
 } // namespace aiselkwin_core::paths

@@ -9,7 +9,6 @@
 #include "core/process.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <fmt/format.h>
 
 namespace aiselkwin_core::ffmpeg {
@@ -101,9 +100,7 @@ FfmpegSearch search_folders(std::optional<fs::path> settings_folder, std::vector
     FfmpegSearch search{.settings_folder = std::move(settings_folder),
                         .extra_folders = std::move(extra_folders)};
     if (auto const data = paths::data_folder()) search.installed_folder = *data / "ffmpeg";
-    if (char const* const path = std::getenv("PATH"))
-        for (fs::path const folder : text::split(path, ':'))
-            if (folder.is_absolute()) search.path_folders.push_back(folder);
+    search.path_folders = paths::program_folders();
     return search;
 }
 

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstdlib>
 #include <fmt/format.h>
 
 namespace aiselkwin_core::providers::ollama_setup {
@@ -26,9 +25,8 @@ constexpr log::Logger logger{"aiselkwin_core::providers::ollama_setup"};
 
 std::vector<fs::path> candidates() {
     std::vector<fs::path> programs;
-    char const* const search_path = std::getenv("PATH");
-    for (auto const folder : text::split(search_path ? search_path : "", ':'))
-        if (folder.starts_with('/')) programs.push_back(fs::path(folder) / "ollama");
+    for (auto const& folder : paths::program_folders())
+        programs.push_back(folder / "ollama");
     programs.insert(programs.end(), {"/usr/local/bin/ollama", "/usr/bin/ollama", "/snap/bin/ollama"});
     if (auto const home = paths::home_folder()) programs.push_back(*home / ".local/bin/ollama");
     return programs;
