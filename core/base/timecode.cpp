@@ -79,10 +79,4 @@ std::string format_hms_millis(Duration time) {
                        time.subsecond_nanoseconds() / 1'000'000);
 }
 
-std::optional<std::string> range_text(Duration position, Duration media, std::string_view label) {
-    if (media.is_zero() || position < media) return std::nullopt;
-    return fmt::format("error: {} {} is past the end of the video ({})", label, format_hms_millis(position),
-                       format_hms_millis(media));
-}
-
 } // namespace aiselkwin_core::media::timecode

@@ -21,8 +21,4 @@ std::optional<std::uint64_t> parse_part(std::string_view text);
 std::string format_hms_millis(Duration time); // "26:03:04.500"; the hours are not wrapped
 std::string format_hms(std::uint64_t seconds);
 
-// What the model is told when a position lies at or beyond the end of the media; none when it lies inside, or
-// when the media's duration is not known.
-std::optional<std::string> range_text(Duration position, Duration media, std::string_view label);
-
 } // namespace aiselkwin_core::media::timecode

@@ -64,9 +64,6 @@ TEST(Timecode, ReadsWhatPeopleAndModelsWrite) {
 TEST(Timecode, WritesHoursWithoutWrapping) {
     EXPECT_EQ(timecode::format_hms_millis(Duration(359999, 999999999)), "99:59:59.999");
     EXPECT_EQ(timecode::format_hms_millis(seconds(360000)), "100:00:00.000");
-    EXPECT_EQ(timecode::range_text(seconds(2), seconds(2), "start"),
-              "error: start 00:00:02.000 is past the end of the video (00:00:02.000)");
-    EXPECT_EQ(timecode::range_text(seconds(2), {}, "start"), std::nullopt);
 }
 
 TEST(Tables, AreLookedUpByName) {

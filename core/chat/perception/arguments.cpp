@@ -51,11 +51,18 @@ std::uint32_t request_count(Json const& arguments) {
     return count ? static_cast<std::uint32_t>(std::clamp(std::round(*count), 4.0, 16.0)) : 9;
 }
 
+std::optional<std::string> range_text(Duration position, Duration video, std::string_view label) {
+    using media::timecode::format_hms_millis;
+    if (video.is_zero() || position < video) return std::nullopt;
+    return fmt::format("error: {} {} is past the end of the video ({})", label, format_hms_millis(position),
+                       format_hms_millis(video));
+}
+
 OrAnswer<Range> read_range(Json const& arguments, PerceptionContext const& context) {
     auto const start = TRY(request_time(arguments, "start"));
     auto const end = TRY(request_time(arguments, "end"));
     if (start)
-        if (auto beyond = media::timecode::range_text(*start, context.duration, "start"))
+        if (auto beyond = range_text(*start, context.duration, "start"))
             return std::unexpected(*std::move(beyond));
     if (start && end && *end <= *start) return std::unexpected(std::string(wrong_order));
     return Range{start, end};

@@ -29,6 +29,10 @@ std::optional<Duration> time_of(nlohmann::json const& value);
                                                              std::string_view key);
 std::uint32_t request_count(nlohmann::json const& arguments); // of pictures on a contact sheet
 
+// What the model is told when a position lies at or beyond the end of the video; none when it lies inside, or
+// when the video's duration is not known.
+std::optional<std::string> range_text(Duration position, Duration video, std::string_view label);
+
 // "start" and "end". The end may lie beyond the video's.
 struct Range {
     std::optional<Duration> start;

@@ -54,7 +54,7 @@ OrAnswer<std::vector<Duration>> read_times(PerceptionContext const& context, Jso
     for (auto const& item : *times) {
         auto const time = time_of(item);
         if (!time) return std::unexpected(std::string("error: each time must be a time like 00:01:30"));
-        auto beyond = media::timecode::range_text(*time, context.duration, "time");
+        auto beyond = range_text(*time, context.duration, "time");
         if (beyond && *time != context.duration) // the end itself shows the last frame
             return std::unexpected(*std::move(beyond));
         instants.push_back(*time);

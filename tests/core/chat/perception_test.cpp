@@ -1,5 +1,6 @@
 #include "core/chat/perception.h"
 #include "core/chat/perception/answer_cache.h"
+#include "core/chat/perception/arguments.h"
 #include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
 
@@ -72,6 +73,7 @@ TEST_F(Perception, RefusesWrongArgumentsWithoutACharge) {
         EXPECT_EQ(ask(c.tool, c.arguments).text, c.answer) << c.arguments;
 
     context_.duration = {};
+    EXPECT_EQ(range_text(seconds(2), context_.duration, "start"), std::nullopt);
     EXPECT_EQ(ask("look_at", "{}").text, "error: the video's duration is unknown; give end");
     context_.catalog = catalog({"ebur128"});
     EXPECT_EQ(ask("analyze", R"({"kind": "loudness"})").text,
