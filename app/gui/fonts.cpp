@@ -41,6 +41,13 @@ QString with_ellipsis(QString rest, QFont const& font, float width) {
     return metrics.elidedText(rest + rest + ellipsis, Qt::ElideRight, width);
 }
 
+void centre_rows(QTextLayout const& text, float width) {
+    for (int i = 0; i < text.lineCount(); i++) {
+        QTextLine line = text.lineAt(i);
+        line.setPosition({(width * layout_scale - line.naturalTextWidth()) / 2, line.y()});
+    }
+}
+
 TextLayout shape(std::string_view text, TextStyle const& style, Wrap wrap, GlyphAtlas& atlas) {
     auto shaped = std::make_shared<TextLayout::Shaped>();
     shaped->text = text;
@@ -68,6 +75,7 @@ TextLayout shape(std::string_view text, TextStyle const& style, Wrap wrap, Glyph
         shaped->size.width = std::max(shaped->size.width,
                                       static_cast<float>(layout.lineAt(i).naturalTextWidth()) / layout_scale);
     shaped->size.height = static_cast<float>(shaped->rows) * row.height;
+    if (wrap.centred) centre_rows(layout, shaped->size.width);
     atlas.append_glyphs(layout, shaped->glyphs);
     return TextLayout(std::move(shaped));
 }
@@ -143,15 +151,16 @@ Fonts::~Fonts() = default;
 
 std::size_t Fonts::Parts::Hash::operator()(KeyView const& key) const {
     std::size_t hash = std::hash<std::string_view>()(key.text);
-    for (float const part : {static_cast<float>(key.style.family), key.style.size, key.style.spacing,
-                             key.style.row_height, key.wrap.width, static_cast<float>(key.wrap.rows)})
+    for (float const part :
+         {static_cast<float>(key.style.family), key.style.size, key.style.spacing, key.style.row_height,
+          key.wrap.width, static_cast<float>(key.wrap.rows), static_cast<float>(key.wrap.centred)})
         hash = hash * 31 + std::hash<float>()(part);
     return hash;
 }
 
 bool Fonts::Parts::Equal::operator()(KeyView const& a, KeyView const& b) const {
     return a.text == b.text && a.style == b.style && a.wrap.width == b.wrap.width &&
-           a.wrap.rows == b.wrap.rows;
+           a.wrap.rows == b.wrap.rows && a.wrap.centred == b.wrap.centred;
 }
 
 TextLayout Fonts::layout(std::string_view text, TextStyle const& style, Wrap wrap) {

@@ -38,6 +38,7 @@ constexpr TextStyle display(float size) {
 struct Wrap {
     float width = std::numeric_limits<float>::infinity();
     int rows = 0;
+    bool centred = false; // each row in the middle of the widest
 };
 
 // Cheap to copy; it may be kept for as long as one likes.

@@ -25,12 +25,13 @@ float limited(float wanted, float least, float most) {
 }
 
 // Until the user drags it, the file browser has what a wide film leaves that fills the column. Where the film is
-// short of height itself, the browser still shows some rows.
-float usual_browser(float column_width, float room) {
+// short of height itself, the browser still shows some rows. Without a film it leads to one.
+float usual_browser(float column_width, float room, bool film) {
     constexpr float beside_picture = 36, below_picture = 122; // margins, and the player's controls
-    constexpr float least = 200, share = 0.28f;
-    float const film = (column_width - beside_picture) * 9 / 16 + below_picture;
-    return std::round(std::max({least, share * room, room - handle - film}));
+    constexpr float least = 200, share = 0.28f, share_without_film = 0.56f;
+    if (!film) return std::round(share_without_film * room);
+    float const player = (column_width - beside_picture) * 9 / 16 + below_picture;
+    return std::round(std::max({least, share * room, room - handle - player}));
 }
 
 } // namespace
@@ -59,8 +60,8 @@ MainLayout main_layout(gui::Rect window, CardSizes const& wanted) {
     if (wanted.browser != CardSizes::Browser::None) {
         float const room = bottom - top;
         float const open_height =
-            limited(wanted.browser_height.value_or(usual_browser(right - inner.left, room)), least_browser,
-                    room - handle - least_above_browser);
+            limited(wanted.browser_height.value_or(usual_browser(right - inner.left, room, wanted.film)),
+                    least_browser, room - handle - least_above_browser);
         float const height =
             wanted.browser == CardSizes::Browser::Folded ? std::min(room, folded_browser) : open_height;
         float const browser_top = std::max(bottom - height, top);

@@ -25,8 +25,9 @@ struct MainLayout {
 };
 
 struct CardSizes {
+    bool film = false; // one is open, or about to be
     enum class Browser : std::uint8_t { None, Folded, Open } browser = Browser::None;
-    std::optional<float> browser_height; // wanted; none: what a film leaves
+    std::optional<float> browser_height; // wanted; none: the usual
     std::optional<float> chat_width;     // wanted; none: there is no chat
 };
 

@@ -140,6 +140,13 @@ void show_footer(gui::Ui const& window, gui::Rect row, FfmpegSetup::Presence con
     if (side.works) side.works(window, {left, row.top, link - gap, row.bottom});
 }
 
+// One that is still opening counts: the cards would move twice.
+bool holds_film(PlayerView const& player) {
+    auto const status = player.open_status();
+    return std::holds_alternative<open_status::Loaded>(status) ||
+           std::holds_alternative<open_status::Opening>(status);
+}
+
 // A key of the main window, what it needs of the keyboard focus, and what it does.
 struct Shortcut {
     Key key;
@@ -234,15 +241,6 @@ void MainWindow::show_help(gui::Ui const& window) {
     if (!help_open_) window.context().repaint();
 }
 
-bool MainWindow::folds_browser(float window_height, PlayerView const& player) const {
-    if (browser_folded_) return *browser_folded_;
-    // A film that is still opening counts: the cards would move twice.
-    auto const status = player.open_status();
-    bool const film = std::holds_alternative<open_status::Loaded>(status) ||
-                      std::holds_alternative<open_status::Opening>(status);
-    return window_height < (film ? lowest_unfolded_with_film : lowest_unfolded);
-}
-
 void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, bool folded,
                               SideViews const& side) {
     if (folded) {
@@ -257,9 +255,11 @@ void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, b
 
 MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews const& side) {
     theme::paint_ground(window.painter(), window.rect(), window.context().dark());
-    CardSizes wanted{.browser_height = browser_height_};
+    CardSizes wanted{.film = holds_film(player), .browser_height = browser_height_};
     using enum CardSizes::Browser;
-    if (side.browser) wanted.browser = folds_browser(window.rect().height(), player) ? Folded : Open;
+    float const lowest = wanted.film ? lowest_unfolded_with_film : lowest_unfolded;
+    if (side.browser)
+        wanted.browser = browser_folded_.value_or(window.rect().height() < lowest) ? Folded : Open;
     if (side.chat) wanted.chat_width = chat_width_;
     MainLayout const layout = main_layout(window.rect(), wanted);
     take_shortcuts(window, player, side);

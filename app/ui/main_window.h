@@ -30,7 +30,6 @@ private:
     void take_shortcuts(gui::Ui const& window, PlayerView& player, SideViews const& side);
     bool take_shortcut(gui::Context& context, gui::KeyPressed const& press, PlayerView& player,
                        SideViews const& side);
-    [[nodiscard]] bool folds_browser(float window_height, PlayerView const& player) const;
     void show_browser(gui::Ui const& window, MainLayout const& layout, bool folded, SideViews const& side);
     void show_help(gui::Ui const& window);
 

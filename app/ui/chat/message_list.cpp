@@ -47,7 +47,7 @@ void show_empty_page(gui::Ui const& panel, Rect place, session::Film const& film
         gui::TextLayout text;
         gui::Colour ink;
     };
-    gui::Wrap const wrap{.width = std::max(place.width(), 1.f)};
+    gui::Wrap const wrap{.width = std::max(place.width(), 1.f), .centred = true};
     std::vector<Line> lines{{panel.layout(tr("Chat.EmptyTitle"), gui::strong(15), wrap), palette.ink_1}};
     for (auto const key : examples(film))
         lines.push_back({panel.layout(tr(key), gui::body(13.5f), wrap), palette.ink_3});

@@ -197,7 +197,7 @@ void PlayerView::show_picture(Ui& ui) {
 
 void PlayerView::show_empty(Ui& ui, std::string_view text, gui::Colour colour) {
     constexpr float gap = 14, button_height = 34;
-    auto const message = ui.layout(text, gui::body(15), {.width = ui.rect().width()});
+    auto const message = ui.layout(text, gui::body(15), {.width = ui.rect().width(), .centred = true});
     gui::Point const middle = ui.rect().centre();
     float const top = middle.y - (message.height() + gap + button_height) / 2;
     ui.painter().text({middle.x - message.width() / 2, top}, message, colour);

@@ -28,7 +28,7 @@ void paint_cue(gui::Ui const& ui, Rect picture, std::string_view text) {
     std::vector<gui::TextLayout> lines;
     float height = 0;
     for (auto const line : aiselkwin_core::text::lines(text)) {
-        lines.push_back(ui.layout(line, style, {.width = 0.9f * picture.width()}));
+        lines.push_back(ui.layout(line, style, {.width = 0.9f * picture.width(), .centred = true}));
         height += lines.back().height();
     }
     float top = picture.bottom - 0.06f * picture.height() - height;

@@ -127,7 +127,7 @@ void FfmpegSetup::cancel_download() {
 void FfmpegSetup::show(gui::Ui& ui) {
     auto const& palette = theme::palette_for(ui.context());
     Rect const area = ui.rect();
-    gui::Wrap const wrap{.width = std::max(area.width() - 32, 80.f)};
+    gui::Wrap const wrap{.width = std::max(area.width() - 32, 80.f), .centred = true};
     auto const missing = ui.layout(i18n::tr("FfmpegSetup.Missing"), gui::body(15), wrap);
     auto const message = ui.layout(message_.value_or(""), gui::body(13), wrap);
     auto const choose = ui.layout(i18n::tr("FfmpegSetup.ChooseFolder"), gui::body(13), wrap);

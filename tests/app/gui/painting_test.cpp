@@ -27,6 +27,16 @@ TEST(Text, IsCutToItsRowsAndKeepsItsRowHeightInEveryScript) {
     EXPECT_GT(context.layout("longwordwithoutanyspace", body(15), {.width = 60}).rows(), 1);
 }
 
+TEST(Text, CentresEachOfItsRows) {
+    Context context;
+    std::string_view const text = "i\nWWWW"; // one layout must not pass for the other
+    TextLayout const left = context.layout(text, body(15));
+    TextLayout const centred = context.layout(text, body(15), {.centred = true});
+    EXPECT_EQ(centred.size(), left.size());
+    EXPECT_NEAR(centred.shaped()->glyphs[0].baseline.x, left.width() / 2, 3);
+    EXPECT_NEAR(centred.shaped()->glyphs[1].baseline.x, left.shaped()->glyphs[1].baseline.x, 0.1);
+}
+
 TEST(LongText, StandsAsIfItHadBeenLaidOutWhole) {
     std::string text = "A first line.\n\n";
     for (int i = 0; i < 700; i++) // without a line feed: it can only be parted where a row ends

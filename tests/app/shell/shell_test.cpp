@@ -64,7 +64,7 @@ TEST(MainLayout, KeepsThePlayerUsableAndNothingInsideOut) {
     EXPECT_EQ(whole.player, (gui::Rect{20, 84, 1073, 558}));
     EXPECT_TRUE(whole.chat.empty());
     using enum ui::CardSizes::Browser;
-    ui::CardSizes const cards{.browser = Open, .chat_width = 380};
+    ui::CardSizes const cards{.film = true, .browser = Open, .chat_width = 380};
     auto const narrow = ui::main_layout({0, 0, 566, 400}, cards);
     EXPECT_EQ(narrow.chat.width(), 200);
     EXPECT_EQ(narrow.browser.height(), 120);
