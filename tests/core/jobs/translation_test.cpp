@@ -206,12 +206,15 @@ TEST_F(TranslationJob, SaysWhyNothingWasWritten) {
 TEST_F(TranslationJob, LeavesASilentProviderAndEndsAtOnceWhenCancelled) {
     HttpServer silent;
     auto [left, leaving] = channel<Instant>();
-    silent.script("/chat/completions", [left = std::move(left)](Exchange& exchange) {
-        exchange.begin(200, {{"content-type", "text/event-stream"}});
-        exchange.send(": still here\n\n"); // no piece of an answer
-        exchange.wait_until_client_leaves();
-        left.send(Clock::now());
-    });
+    auto [spoke, speaking] = channel<bool>();
+    silent.script("/chat/completions",
+                  [left = std::move(left), spoke = std::move(spoke)](Exchange& exchange) {
+                      exchange.begin(200, {{"content-type", "text/event-stream"}});
+                      exchange.send(": still here\n\n"); // no piece of an answer
+                      spoke.send(true);
+                      exchange.wait_until_client_leaves();
+                      left.send(Clock::now());
+                  });
     auto const input = film_subtitles(3);
     timings.idle_limit = milliseconds(20);
     auto job = start(input, silent.url(""));
@@ -222,7 +225,8 @@ TEST_F(TranslationJob, LeavesASilentProviderAndEndsAtOnceWhenCancelled) {
         EXPECT_TRUE(leaving.receive_for(seconds(10)));
 
     job = start_job({.input = input, .target_language = "fr"}, provider(silent.url("")));
-    silent.wait_for_requests(4);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_TRUE(speaking.receive_for(seconds(10)));
     auto const cancelled = Clock::now();
     job.cancel.request_stop();
     auto const stopped = job.results.receive_for(seconds(10));
