@@ -12,8 +12,8 @@ namespace {
 
 constexpr aiselkwin_core::log::Logger logger{"AiSelkwin::gui::renderer"};
 
-// The tint comes before the place: where a stretched picture fills whole tiles, Mesa 22's software renderer may
-// take the first of the two for the tint.
+// The tint comes before the place: where a stretched picture fills whole tiles, Mesa 22's software renderer
+// may take the first of the two for the tint.
 constexpr char const* vertex_shader = R"(#version 330 core
 layout(location = 0) in vec2 at;
 layout(location = 1) in vec2 texture_at;
