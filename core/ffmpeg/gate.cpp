@@ -12,6 +12,7 @@
 #include "core/ffmpeg/gate/generator_checks.h"
 #include "core/ffmpeg/gate/input_files.h"
 #include "core/ffmpeg/gate/option_checks.h"
+#include "core/ffmpeg/reading.h"
 #include "core/safety.h"
 
 #include <algorithm>
@@ -227,6 +228,18 @@ read_seeks(Reader const& reader, std::span<Duration const> seek_points, catalog:
     return options;
 }
 
+// A seek to the very beginning seeks nothing, yet ffmpeg drops what it copies until the second key frame for it.
+std::vector<std::string> without_idle_seeks(std::vector<std::string> const& options) {
+    std::vector<std::string> kept;
+    for (auto const& [name, value] : pair_output_options(options)) {
+        auto const time = name == "-ss" && value ? reading::read_time(*value) : std::nullopt;
+        if (time && time->size.is_zero()) continue;
+        kept.emplace_back(name);
+        if (value) kept.emplace_back(*value);
+    }
+    return kept;
+}
+
 std::expected<void, Refusal> check_inputs_against(fs::path const& output, SideOptions const& output_side,
                                                   std::span<ExtraInput const> inputs) {
     for (auto const& input : inputs)
@@ -260,7 +273,7 @@ std::expected<PreparedCommand, Refusal> build_command(std::span<std::string cons
     command.input = video;
     command.input_options = input_options;
     command.extra_inputs = std::move(reader.extra_inputs);
-    command.output_options = side.arguments;
+    command.output_options = without_idle_seeks(side.arguments);
     command.output = output.path;
     if (reader.fast_seek) command.start_offset = reader.fast_seek->start;
     command.format = output.format;

@@ -157,5 +157,11 @@ TEST_F(GateTest, RefusesEverythingWithoutACatalogue) {
     EXPECT_EQ(command.error(), Refusal(ValueReading{"-crf"}));
 }
 
+TEST_F(GateTest, LeavesOutASeekToTheVeryBeginning) {
+    std::vector<std::string> const kept = {"-t", "2", "-c", "copy"};
+    EXPECT_EQ(build("-ss 00:00:00 -t 2 -c copy")->output_options, kept);
+    EXPECT_EQ(build("-ss 0.5 -c copy")->output_options.size(), 4);
+}
+
 } // namespace
 } // namespace aiselkwin_core::ffmpeg::gate
