@@ -3,6 +3,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/confined_input.h"
 #include "core/player/pipe_run.h"
 #include "core/subtitles/formats.h"
 #include "core/subtitles/ops.h"
@@ -111,15 +112,18 @@ std::expected<Cues, std::string> load_file(std::filesystem::path const& path) {
 
 // A stream's few kilobytes need no file on the way.
 std::expected<Cues, std::string> extract_stream(EmbeddedText const& track,
-                                                std::filesystem::path const& ffmpeg,
+                                                std::filesystem::path const& executable,
                                                 std::filesystem::path const& film, CancelToken const& stop) {
     std::string const format = track.format == subtitles::SubtitleFormat::Ass ? "ass" : "srt";
     auto const failed = [](std::string_view reason) {
         return std::unexpected(fmt::format("the subtitle track could not be extracted: {}", reason));
     };
-    auto child = process::spawn_child(pipe_run::command(
-        ffmpeg, {"-nostdin", "-hide_banner", "-loglevel", "error", "-i", film.native(), "-map",
-                 fmt::format("0:s:{}", track.stream), "-c:s", format, "-f", format, "pipe:1"}));
+    auto arguments = ffmpeg::confined_input(film, {"-nostdin", "-hide_banner", "-loglevel", "error"});
+    for (auto const& argument :
+         {std::string("-map"), fmt::format("0:s:{}", track.stream), std::string("-c:s"), format,
+          std::string("-f"), format, std::string("pipe:1")})
+        arguments.push_back(argument);
+    auto child = process::spawn_child(pipe_run::command(executable, std::move(arguments)));
     if (!child) return failed(child.error().text());
     std::string text;
     auto const failure = pipe_run::read_to_end(
