@@ -2,10 +2,14 @@
 #include "core/platform/child.h"
 
 #include <cstdio>
+#include <malloc.h>
 #include <unistd.h>
 
 int main(int argc, char** argv) {
     auto const started = std::chrono::steady_clock::now();
+    // The memory of a film's pictures goes back to the system with them. Left to itself, the allocator puts them
+    // among everything else after a while, and the program grows with each film.
+    mallopt(M_MMAP_THRESHOLD, 1 << 20);
     aiselkwin_core::platform::open_missing_streams();
     auto const code = AiSelkwin::start::run(argc, argv, started);
     // Threads may still run, and they use what the end of main() would destroy.

@@ -6,6 +6,8 @@
 #include "tests/support/app_bench.h"
 #include "tests/support/media.h"
 
+#include <algorithm>
+
 namespace AiSelkwin::shell {
 namespace {
 
@@ -68,6 +70,18 @@ TEST(App, RemembersWhereAFilmWasLeftForOneThatCannotBeRead) {
     bench.later_copy.send(Open{bench.folder.file("broken.mp4", "no film")});
     bench.until([&] { return bench.shows(tr("Player.Unreadable")); });
     EXPECT_EQ(bench.stored().last_video, (core::settings::LastVideo{small_film(), 1000}));
+}
+
+TEST(App, HoldsNoPictureOfFilmsThatWereOpenBefore) {
+    Bench bench;
+    bench.start();
+    for (auto const* const name : {"a.mp4", "b.mp4", "c.mp4"}) {
+        auto const film = bench.folder.path() / name;
+        fs::copy_file(small_film(), film);
+        bench.later_copy.send(Open{film});
+        bench.until_open(film);
+    }
+    bench.until([&] { return std::ranges::count(bench.context.texture_names(), "player-frame") == 1; });
 }
 
 TEST(App, AsksForAFilmAndOpensIt) {
