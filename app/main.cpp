@@ -13,6 +13,6 @@ int main(int argc, char** argv) {
     aiselkwin_core::platform::open_missing_streams();
     auto const code = AiSelkwin::start::run(argc, argv, started);
     // Threads may still run, and they use what the end of main() would destroy.
-    std::fflush(nullptr);
+    std::fflush(stdout);
     _Exit(static_cast<int>(code));
 }

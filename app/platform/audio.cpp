@@ -21,6 +21,7 @@ constexpr core::log::Logger logger{"AiSelkwin::platform::audio"};
 // SDL's own choice of 85 ms would skip every second picture of a film.
 constexpr Uint16 frames_a_buffer = 512;
 constexpr auto longest_wait_for_previous = std::chrono::seconds(2);
+constexpr auto longest_close = std::chrono::seconds(2); // a sound server that hangs must not keep the window
 
 // SDL's list of devices is not made for two threads at once.
 std::mutex& sdl_lock() {
@@ -121,10 +122,10 @@ void SoundOutput::run(std::atomic<bool>& opened, core::Sender<Link> answer, core
 SoundOutput::~SoundOutput() {
     if (!thread_ || !running_) return; // no thread, or moved from
     running_.close();
-    if (*opened_)
-        thread_->join();
-    else
+    if (!*opened_)
         logger.info("the sound output is still opening: its thread ends on its own");
+    else if (!thread_->join_for(longest_close))
+        logger.warn("the sound output did not close in time: it is left behind");
 }
 
 } // namespace AiSelkwin::platform::audio

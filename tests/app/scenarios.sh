@@ -78,7 +78,8 @@ cat >signal.sh <<'SHELL'
 program=$!
 xdotool search --sync --onlyvisible --name '^AI Selkwin$' && kill -TERM $program && wait $program
 SHELL
-echo "ended by a signal"
-timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" sh signal.sh "$program" >/dev/null ||
-    fail "a signal is no ordinary close, code $?"
+echo "ended by a signal, while the sound server hangs"
+mkfifo full.raw && exec 9<>full.raw && head -c 65536 /dev/zero >&9
+SDL_DISKAUDIOFILE=$folder/full.raw timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" sh signal.sh "$program" \
+    >/dev/null || fail "a signal is no ordinary close, code $?"
 echo "11 passed, 0 failed"
