@@ -141,16 +141,15 @@ std::string ReceivedRequest::header(std::string_view name) const {
     return value_in(headers, name);
 }
 
-void Gate::open() {
+void Gate::open() const {
     std::lock_guard const lock(state_->mutex);
     state_->open = true;
     state_->changed.notify_all();
 }
 
-void Gate::wait(CancelToken const& token) {
-    auto const state = state_;
-    std::unique_lock lock(state->mutex);
-    if (!state->changed.wait(lock, token, [&] { return state->open; })) throw Cancelled{};
+void Gate::wait(CancelToken const& token) const {
+    std::unique_lock lock(state_->mutex);
+    if (!state_->changed.wait(lock, token, [&] { return state_->open; })) throw Cancelled{};
 }
 
 void Exchange::answer(PlainAnswer const& answer) {
@@ -188,7 +187,7 @@ void Exchange::cut() {
     connection_.leave();
 }
 
-void Exchange::wait_for(Gate& gate) const {
+void Exchange::wait_for(Gate const& gate) const {
     gate.wait(connection_.ending());
 }
 

@@ -51,8 +51,8 @@ struct PlainAnswer {
 // Something that a script waits for and the test allows, or the other way round, once and for all.
 class Gate {
 public:
-    void open();
-    void wait(aiselkwin_core::CancelToken const& token = {});
+    void open() const;
+    void wait(aiselkwin_core::CancelToken const& token = {}) const;
 
 private:
     struct State {
@@ -60,7 +60,7 @@ private:
         std::condition_variable_any changed;
         bool open = false;
     };
-    std::shared_ptr<State> state_ = std::make_shared<State>(); // a script may still wait when the test ends
+    std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 
 class Connection;
@@ -77,7 +77,7 @@ public:
     void send(std::string_view piece); // at once, as a chunk of its own
     void end();
     void cut();                      // drops the connection as it stands
-    void wait_for(Gate& gate) const; // also ends, with the script, when the server goes away
+    void wait_for(Gate const& gate) const; // also ends, with the script, when the server goes away
     void wait_until_client_leaves() const;
 
 private:

@@ -42,9 +42,9 @@ struct SpeechModels : testing::Test {
         tab.open(settings);
         screen.frame();
     }
+    std::string content = std::string(200'000, 'm');
     HttpServer server;
     aiselkwin_tests::TemporaryFolder folder;
-    std::string content = std::string(200'000, 'm');
     std::string sum = sum_of(content);
     std::string address = server.url("/model");
     core::whisper::WhisperModel const models[1] = {{"base", "ggml-base.bin", content.size(), sum, address}};
@@ -54,7 +54,7 @@ struct SpeechModels : testing::Test {
 
 TEST_F(SpeechModels, AreDownloadedWithAProgressThatCanBeCancelled) {
     aiselkwin_tests::Gate half;
-    server.script("/model", [&](Exchange& exchange) {
+    server.script("/model", [this, half](Exchange& exchange) {
         exchange.begin(200, {{"content-length", std::to_string(content.size())}});
         exchange.send(content.substr(0, 100'000));
         exchange.wait_for(half);

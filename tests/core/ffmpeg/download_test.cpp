@@ -79,7 +79,7 @@ TEST_F(FfmpegDownload, PutsTheEarlierPairBackWhenTheNewOneDoesNotFit) {
 TEST_F(FfmpegDownload, StopsWhenCancelled) {
     aiselkwin_tests::Gate never;
     CancelFlag flag;
-    server.script("/build.tar.xz", [&](aiselkwin_tests::Exchange& exchange) {
+    server.script("/build.tar.xz", [never, flag](aiselkwin_tests::Exchange& exchange) {
         exchange.begin();
         exchange.send("first bytes");
         flag.request_stop();

@@ -73,7 +73,7 @@ TEST(HttpClient, KeepsItsTlsConnectionForTheNextRequest) {
 TEST(HttpClient, GivesPiecesAsTheyComeAndMayStopInTheMiddle) {
     HttpServer server;
     Gate first_seen, client_left;
-    server.script("/stream", [&](Exchange& exchange) {
+    server.script("/stream", [first_seen, client_left](Exchange& exchange) {
         exchange.begin();
         exchange.send("one");
         exchange.wait_for(first_seen);
@@ -113,9 +113,9 @@ TEST(HttpClient, WaitsForASlowReaderAndLosesNothing) {
 TEST(HttpClient, IsReleasedAtOnceWhenStopped) {
     HttpServer server;
     Gate never;
-    auto const silent = [&](Exchange& exchange) { exchange.wait_for(never); };
+    auto const silent = [never](Exchange& exchange) { exchange.wait_for(never); };
     server.script("/silent", silent);
-    server.script("/half", [&](Exchange& exchange) {
+    server.script("/half", [never](Exchange& exchange) {
         exchange.send("half");
         exchange.wait_for(never);
     });
@@ -140,7 +140,7 @@ TEST(HttpClient, IsReleasedAtOnceWhenStopped) {
 TEST(HttpClient, TellsFailuresApart) {
     HttpServer server;
     Gate never;
-    server.script("/silent", [&](Exchange& exchange) { exchange.wait_for(never); });
+    server.script("/silent", [never](Exchange& exchange) { exchange.wait_for(never); });
     server.script("/cut", [](Exchange& exchange) {
         exchange.begin(200, {{"Content-Length", "10"}});
         exchange.send("half");

@@ -49,8 +49,8 @@ protected:
 
     TemporaryFolder temporary;
     fs::path folder = temporary.path() / "data" / "whisper-models";
-    HttpServer server;
     std::string content = std::string(300'000, 'm');
+    HttpServer server;
     std::string sha256 = digest_of(content);
     std::string address = server.url("/model");
     WhisperModel model{"test", "ggml-test.bin", content.size(), sha256, address};
@@ -94,7 +94,7 @@ TEST_F(ModelInstallation, LeavesNothingOfAWrongFile) {
 
 TEST_F(ModelInstallation, HappensOnceForAllWhoWantIt) {
     Gate gate;
-    server.script("/model", [&](Exchange& exchange) {
+    server.script("/model", [this, gate](Exchange& exchange) {
         exchange.begin(200, {});
         exchange.send(content.substr(0, 100'000));
         exchange.wait_for(gate);
