@@ -56,11 +56,13 @@ private:
     std::optional<Control> label_for(std::size_t index) {
         PaintedText const& text = frame_.texts[index];
         Rect const seen = text.rect.intersected(text.clip);
-        if (text.text.empty() || seen.empty()) return {};
+        bool const blank = text.text.find_first_not_of(" \n") == std::string::npos;
+        if (blank || seen.empty()) return {};
         if (index > 0 && is_shadow_of(text, frame_.texts[index - 1])) return {};
         Id parent;
         for (Control const& control : frame_.controls) {
-            if (control.layer != text.layer || !control.rect.contains(seen.centre())) continue;
+            Rect const shown = control.rect.intersected(control.clip);
+            if (control.layer != text.layer || !shown.contains(seen.centre())) continue;
             if (speaks_for(control, text)) return {};
             if (holds_others(control.access.role)) parent = control.id;
         }

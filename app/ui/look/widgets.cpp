@@ -73,6 +73,15 @@ Response show_text_field(Ui& ui, Text& text, std::string_view hint, OwnSalt cons
     return response;
 }
 
+Response text_button(Ui& ui, gui::Salt salt, gui::Access access, ButtonKind kind, float minimum_width) {
+    std::string const label = access.name;
+    Rect const rect = ui.place({button_width(ui.context(), label, minimum_width), control_height});
+    Response const response = ui.sense(rect, salt, Senses::Button, std::move(access));
+    auto const face = paint_button(ui, response, kind, 10);
+    paint_centred(ui, face.rect, ui.layout(label, button_text), face.ink);
+    return response;
+}
+
 } // namespace
 
 Gradient domed(ThemePalette const& palette, float hover) {
@@ -109,12 +118,13 @@ float measure_items(gui::Context& context, std::span<std::string const> labels, 
 }
 
 Response relief_button(Ui& ui, std::string_view label, ButtonKind kind, float minimum_width, OwnSalt salt) {
-    Rect const rect = ui.place({button_width(ui.context(), label, minimum_width), control_height});
-    Response const response =
-        ui.sense(rect, salt.value_or(label), Senses::Button, {gui::Role::Button, std::string(label)});
-    auto const face = paint_button(ui, response, kind, 10);
-    paint_centred(ui, face.rect, ui.layout(label, button_text), face.ink);
-    return response;
+    return text_button(ui, salt.value_or(label), {gui::Role::Button, std::string(label)}, kind,
+                       minimum_width);
+}
+
+Response answer_button(Ui& ui, std::string_view label, bool chosen, float width) {
+    return text_button(ui, label, {.role = gui::Role::RadioButton, .name = std::string(label), .on = chosen},
+                       chosen ? ButtonKind::Primary : ButtonKind::Secondary, width);
 }
 
 Response icon_button(Ui const& ui, Rect rect, IconButton const& button,

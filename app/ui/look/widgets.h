@@ -19,6 +19,8 @@ using OwnSalt = std::optional<gui::Salt>;
 
 gui::Response relief_button(gui::Ui&, std::string_view label, ButtonKind, float minimum_width = 0,
                             OwnSalt = {});
+// One of several answers to a question: the chosen one stands out.
+gui::Response answer_button(gui::Ui&, std::string_view label, bool chosen, float width);
 // What `relief_button` will take, so that a view can place a row of buttons before it draws them.
 float button_width(gui::Context&, std::string_view label, float minimum_width = 0);
 // The common width of the segments of a choice or of the tabs of a bar.

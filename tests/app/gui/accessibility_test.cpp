@@ -186,6 +186,10 @@ TEST(Accessibility, EveryPaintedTextIsThereOnce) {
                 write(row.rect().corner(), "film.mp4");
                 write(row.rect().corner() + Point{200, 0}, "3 MB");
             });
+        write({0, 330}, " "); // keeps a line free
+        write({0, 350}, "Heading");
+        ui.clipped({0, 400, 300, 500}) // a card that is scrolled half under the heading
+            .sense({0, 340, 300, 450}, "card", Senses::Nothing, {Role::Area, "Card"});
     });
     std::vector<std::string> all;
     std::function<void(QAccessibleInterface*)> const walk = [&](QAccessibleInterface* in) {
@@ -195,7 +199,9 @@ TEST(Accessibility, EveryPaintedTextIsThereOnce) {
         }
     };
     walk(reader.tree.root());
-    EXPECT_EQ(all, (std::vector<std::string>{"An empty page", "00:01", "Send", "Files", "film.mp4", "3 MB"}));
+    EXPECT_EQ(all, (std::vector<std::string>{"An empty page", "00:01", "Send", "Files", "film.mp4", "3 MB",
+                                             "Heading", "Card"}));
+    EXPECT_EQ(reader.find("Heading")->parent(), reader.tree.root());
     EXPECT_EQ(reader.find("3 MB")->parent(), reader.find("film.mp4"));
 
     auto* const time = reader.find("00:01");

@@ -65,10 +65,6 @@ std::string text_of_outcome(core::providers::ProviderEntry const& provider,
                    {std::to_string(connected->models)});
 }
 
-bool wide_button(gui::Ui& card, std::string_view text, ButtonKind kind) {
-    return widgets::relief_button(card, text, kind, card.rest().width()).clicked;
-}
-
 } // namespace
 
 std::optional<std::string> FirstStart::show(gui::Ui const& window) {
@@ -104,8 +100,9 @@ void FirstStart::show_heading(gui::Ui& page) {
 
 void FirstStart::show_providers(gui::Ui& card) {
     auto const& palette = theme::palette_for(card.context());
-    auto const kind = [&](Provider const& provider) {
-        return &provider == page_->provider ? ButtonKind::Primary : ButtonKind::Secondary;
+    auto const offer = [&](gui::Ui& place, Provider const& provider, std::string_view name, float width) {
+        if (widgets::answer_button(place, name, &provider == page_->provider, width).clicked)
+            choose(provider);
     };
     widgets::section_title(card, tr("Onboarding.ChooseProvider"));
     if (!page_->imported.empty()) {
@@ -118,7 +115,7 @@ void FirstStart::show_providers(gui::Ui& card) {
     }
     for (auto const id : featured) {
         Provider const& provider = *catalog::entry_by_id(id);
-        if (wide_button(card, provider.name, kind(provider))) choose(provider);
+        offer(card, provider, provider.name, card.rest().width());
     }
     widgets::section_title(card, tr("Onboarding.Others"));
     auto const others = other_providers();
@@ -127,8 +124,7 @@ void FirstStart::show_providers(gui::Ui& card) {
     for (std::size_t first = 0; first < others.size(); first += columns) {
         gui::Ui cells = row(card, {"others", first});
         for (std::size_t i = first; i < std::min(first + columns, others.size()); i++)
-            if (widgets::relief_button(cells, other_name(*others[i]), kind(*others[i]), width).clicked)
-                choose(*others[i]);
+            offer(cells, *others[i], other_name(*others[i]), width);
     }
 }
 
@@ -170,7 +166,8 @@ std::optional<std::string> FirstStart::show_examples(gui::Ui& card) {
     widgets::add_small_widget(card, tr("Onboarding.ExamplesNote"), theme::palette_for(card.context()).ink_2);
     std::optional<std::string> chosen;
     for (auto const key : {"Onboarding.ExampleCut", "Onboarding.ExampleAudio", "Onboarding.ExampleSubtitles"})
-        if (wide_button(card, tr(key), ButtonKind::Secondary)) chosen = tr(key);
+        if (widgets::relief_button(card, tr(key), ButtonKind::Secondary, card.rest().width()).clicked)
+            chosen = tr(key);
     return chosen;
 }
 
