@@ -32,8 +32,10 @@ Frame Context::frame(FrameInput input, FunctionRef<void(Ui&)> draw) {
     s.open_layers.clear();
     s.scroll_areas.clear();
     s.dialogs = 0;
+    bool const acted_remotely = !s.remote.empty();
     s.read_input();
-    bool const again = std::any_of(s.input.events.begin(), s.input.events.end(), changes_something);
+    bool const again =
+        acted_remotely || std::any_of(s.input.events.begin(), s.input.events.end(), changes_something);
     if (again || !s.hits.empty()) s.acted_at = s.input.now;
 
     Ui ui(*this, window_id, area(), Painter(s.canvas, layers::window, area()), layers::window);

@@ -152,6 +152,7 @@ struct Context::State {
     void repaint_at(Instant when) { output.next = std::min(output.next.value_or(when), when); }
     void set_focus(Id id, bool by_keyboard);
     void open_layer(Id id, int layer, Rect rect, Id owner, bool modal);
+    bool lies_under_dialog(Id control) const;
     std::vector<Id> controls_at(Point point) const;
 
     // The steps of a frame around the views.

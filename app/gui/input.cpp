@@ -45,6 +45,14 @@ int Context::State::keyboard_layer() const {
     return top;
 }
 
+// No pointer and no key reaches it there.
+bool Context::State::lies_under_dialog(Id control) const {
+    Control const* const found = last.find(control);
+    return found && std::any_of(last_open_layers.begin(), last_open_layers.end(), [&](OpenLayer const& open) {
+               return open.modal && found->layer < open.layer;
+           });
+}
+
 std::vector<Id> Context::State::controls_at(Point point) const {
     std::vector<Id> found;
     Control const* const top = last.under(point);
@@ -84,6 +92,7 @@ void Context::State::read_input() {
     wheel.clear();
     dismissed.clear();
     for (auto& [id, hit] : remote) {
+        if (lies_under_dialog(id)) continue;
         std::vector<TextWish> wishes = std::move(hits[id].text_wishes);
         std::move(hit.text_wishes.begin(), hit.text_wishes.end(), std::back_inserter(wishes));
         hits[id] = std::move(hit);

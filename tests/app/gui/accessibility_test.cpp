@@ -265,6 +265,26 @@ TEST(Accessibility, ListsTellTheRowAndFieldsTheDifference) {
     EXPECT_EQ(reader.after({KeyPressed{Key::Down}}), std::vector<std::string>{"focus 1"});
 }
 
+TEST(Accessibility, APressShowsWhatItChangedAndReachesNothingUnderADialog) {
+    int opened = 0;
+    bool asks = false;
+    Reader reader([&](Ui& ui) {
+        ui.painter().text({0, 100}, ui.layout(std::to_string(opened), body(13)), black);
+        opened += ui.sense({0, 0, 90, 30}, "open", Senses::Button, {Role::Button, "Open"}).clicked;
+        if (asks) ui.modal("ask", {.title = "Sure?", .width = 100}, [](Ui&) {});
+    });
+    auto const press = [&] {
+        reader.find("Open")->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+        reader.act({});
+    };
+    press();
+    EXPECT_TRUE(reader.shows("1"));
+    asks = true;
+    reader.frame();
+    press();
+    EXPECT_EQ(opened, 1);
+}
+
 TEST(Accessibility, DictationWritesAndSelects) {
     std::string text = "📷 two";
     Reader reader([&](Ui& ui) { edit(ui, {0, 0, 200, 34}, "edit", text, {.name = "Text"}); });
