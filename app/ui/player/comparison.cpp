@@ -1,8 +1,8 @@
 #include "app/ui/player/comparison.h"
 
+#include "app/ui/player/movement.h"
 #include "app/ui/player/playback.h"
 #include "core/base/log.h"
-#include "core/base/result.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,7 +19,6 @@ constexpr log::Logger logger{"AiSelkwin::ui::compare_view"};
 // Whatever the films' own are: two decoders run at once, and their pictures have to meet.
 constexpr player::FrameRate rate{25, 1};
 constexpr std::uint32_t decoded_width = 640, decoded_height = 360;
-constexpr Duration jump = seconds(10);
 constexpr std::size_t most_pairs = 64; // more than the controller goes back by
 
 enum : std::size_t { Before, After };
@@ -41,28 +40,10 @@ Comparison::Comparison(Films films, Wake wake)
 }
 
 void Comparison::obey(TransportCommand const& command) {
-    auto const position = controller_.position();
-    auto const seek = [this](Duration target) { follow(controller_.seek(target)); };
-    auto const step = [&](bool forward) {
-        controller_.pause();
-        auto const now = controller_.frame_number();
-        seek(controller_.start_of_frame(forward ? now + 1 : now - std::min<std::uint64_t>(now, 1)));
-    };
-    match(
-        command,
-        [&](Toggle) { controller_.wants_to_play() ? controller_.pause() : follow(controller_.play()); },
-        [&](Play) { follow(controller_.play()); }, [&](Pause) { controller_.pause(); },
-        [&](Forward) { seek(position + jump); }, [&](Rewind) { seek(position - jump); },
-        [&](SeekForward const& by) { seek(position + by.by); },
-        [&](SeekBack const& by) { seek(position - by.by); }, [&](Start) { seek({}); },
-        [&](End) { seek(controller_.media().duration); }, [&](StepForward) { step(true); },
-        [&](StepBack) { step(false); },
-        [&](Stop) {
-            controller_.pause();
-            seek({});
-        },
-        [&](Seek const& to) { seek(to.to); }, [&](ClearMarkers) { leave_ = true; },
-        [](auto const&) {}); // tracks and markers belong to the player
+    auto const [plays, to] = movement_of(command, controller_);
+    if (plays) *plays ? follow(controller_.play()) : controller_.pause();
+    if (to) follow(controller_.seek(*to));
+    if (std::holds_alternative<ClearMarkers>(command)) leave_ = true;
     wake_();
 }
 

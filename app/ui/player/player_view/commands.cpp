@@ -2,6 +2,7 @@
 
 #include "app/ui/player/comparison.h"
 #include "app/ui/player/loaded_video.h"
+#include "app/ui/player/movement.h"
 #include "app/ui/player/player_view.h"
 #include "core/base/log.h"
 #include "core/base/result.h"
@@ -13,18 +14,8 @@ using namespace aiselkwin_core;
 using namespace transport;
 
 namespace {
-
 constexpr log::Logger logger{"AiSelkwin::ui::player_view"};
-constexpr Duration jump = seconds(10);
-
-void step(Playback& playback, bool forward) {
-    playback.pause();
-    auto const& controller = playback.controller();
-    auto const now = controller.frame_number();
-    playback.seek(controller.start_of_frame(forward ? now + 1 : now - std::min<std::uint64_t>(now, 1)));
 }
-
-} // namespace
 
 void PlayerView::route_command(TransportCommand command) {
     if (comparison_) return comparison_->obey(command);
@@ -49,34 +40,24 @@ void PlayerView::run(TransportCommand const& command) {
     if (!loaded_) return;
     auto& video = *loaded_;
     auto& playback = video.playback;
-    auto const position = video.position();
+    auto const [plays, to] = movement_of(command, playback.controller());
+    if (plays) *plays ? playback.play() : playback.pause();
+    if (to) playback.seek(*to);
     match(
-        command, [&](Toggle) { playback.controller().wants_to_play() ? playback.pause() : playback.play(); },
-        [&](Play) { playback.play(); }, [&](Pause) { playback.pause(); },
-        [&](Forward) { playback.seek(position + jump); }, [&](Rewind) { playback.seek(position - jump); },
-        [&](SeekForward const& seek) { playback.seek(position + seek.by); },
-        [&](SeekBack const& seek) { playback.seek(position - seek.by); }, [&](Start) { playback.seek({}); },
-        [&](End) {
-            if (!video.duration().is_zero()) playback.seek(video.duration());
-        },
-        [&](StepForward) { step(playback, true); }, [&](StepBack) { step(playback, false); },
-        [&](Stop) {
-            playback.pause();
-            playback.seek({});
-        },
-        [&](Seek const& seek) { playback.seek(seek.to); },
+        command,
         [&](AudioTrack const& choice) {
             if (choice.index >= video.tracks.audio.size()) return;
             video.tracks.selected_audio = choice.index;
             playback.choose_audio(video.tracks.audio[choice.index].stream);
         },
-        [&](Subtitle const& choice) { video.select_subtitle(choice.index); }, [](LoadSubtitle) {},
+        [&](Subtitle const& choice) { video.select_subtitle(choice.index); },
         [&](MarkIn) { set_marker(&Markers::start); }, [&](MarkOut) { set_marker(&Markers::end); },
         [&](ClearMarkers) {
             if (previewing() || video.markers == Markers{}) return;
             video.markers = {};
             markers_changed();
-        });
+        },
+        [](auto const&) {});
 }
 
 void PlayerView::set_marker(std::optional<Duration> Markers::*which) {
