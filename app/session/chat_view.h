@@ -85,6 +85,7 @@ public:
     bool report_action_outcome(RowId asked_by, std::string_view name,
                                core::chat::ActionOutcome const& outcome);
     void film_did_not_open(Path const& film) { history_.carrying_failed(film); } // that a command asked for
+    void film_moved(Path to) { history_.film_moved(std::move(to)); }             // the open one, by the user
     void post_note_for_video(Path const& film, std::string note); // also when another film's is shown
 
     void take_in(Wishes& wishes);                                   // once a frame

@@ -148,6 +148,12 @@ void History::carrying_failed(Path const& film) {
     carrying_failed_ = true;
 }
 
+void History::film_moved(Path to) {
+    if (!same(shown_, followed_)) return; // what is shown belongs to another
+    if (stored_) kept_ = merged(*stored_, kept_);
+    carry_to(std::move(to));
+}
+
 void History::keep(StoredMessage message) {
     kept_.push_back(std::move(message));
     keep_newest(kept_);

@@ -42,6 +42,7 @@ public:
     // The model opens this film: the conversation goes on with it.
     void carry_to(Path film);
     void carrying_failed(Path const& film); // it did not open
+    void film_moved(Path to);               // the open one: its conversation goes with it
 
     void add(StoredMessages const& said); // to the shown conversation
     // False when another film's conversation is shown: the note was added to the film's own.

@@ -93,7 +93,11 @@ struct KeepPreset { // in the settings
     std::string command;
 };
 struct RefreshFolder {}; // files came or went beside the film
-struct Record {          // in the activity log
+struct FileMoved {       // or a folder, by the user
+    std::filesystem::path from;
+    std::optional<std::filesystem::path> to; // none: into the trash
+};
+struct Record { // in the activity log
     ActivityEvent event;
 };
 struct WorkEnded { // perhaps while the user was elsewhere
@@ -105,12 +109,13 @@ struct WorkEnded { // perhaps while the user was elsewhere
 
 } // namespace wish
 
-using Wish = std::variant<wish::PickVideo, wish::OpenVideo, wish::PickSubtitle, wish::PickFolder,
-                          wish::PickFfmpegFolder, wish::KeepFfmpegFolder, wish::KeepVolume, wish::RenewSound,
-                          wish::LeavePreview, wish::Notify, wish::DrivePlayer, wish::SetVolume,
-                          wish::MarkSpans, wish::RunCommand, wish::ShowPreview, wish::ShowSubtitle,
-                          wish::Compare, wish::OpenFile, wish::ShowInFolder, wish::PickOutputFolder,
-                          wish::KeepPreset, wish::RefreshFolder, wish::Record, wish::WorkEnded>;
+using Wish =
+    std::variant<wish::PickVideo, wish::OpenVideo, wish::PickSubtitle, wish::PickFolder,
+                 wish::PickFfmpegFolder, wish::KeepFfmpegFolder, wish::KeepVolume, wish::RenewSound,
+                 wish::LeavePreview, wish::Notify, wish::DrivePlayer, wish::SetVolume, wish::MarkSpans,
+                 wish::RunCommand, wish::ShowPreview, wish::ShowSubtitle, wish::Compare, wish::OpenFile,
+                 wish::ShowInFolder, wish::PickOutputFolder, wish::KeepPreset, wish::RefreshFolder,
+                 wish::FileMoved, wish::Record, wish::WorkEnded>;
 
 // Belongs to the window's thread, as everybody who wishes.
 class Wishes {

@@ -143,6 +143,18 @@ void App::refuse_non_video(Path const& path) {
     player_.unload_video(std::string(tr("Player.NotAVideo")));
 }
 
+// The film that is open may be what was moved, or in a folder that was.
+void App::follow_moved_film(session::wish::FileMoved const& moved) {
+    auto const video = player_.video();
+    if (!video || !path_parts::is_inside(*video, moved.from)) return;
+    if (!moved.to) return player_.unload_video();
+    auto const below = path_parts::folded(*video).lexically_relative(path_parts::folded(moved.from));
+    auto const now = path_parts::folded(*moved.to / below);
+    logger.info("the open video is now {}", path_parts::display(now));
+    chat_.film_moved(now);
+    player_.film_moved(now);
+}
+
 void App::open_from_command_line() {
     if (auto const video = std::exchange(video_from_command_line_, std::nullopt))
         open_video({.video = path_parts::absolute(*video)}); // the next start may be in another folder
@@ -243,8 +255,9 @@ void App::serve(session::Wish const& wish) {
                     logger.warn("chat: preset refused");
             });
         },
-        [&](RefreshFolder) { files_.refresh_folder(); }, [&](Record const& done) { record(done.event); },
-        [&](WorkEnded const& work) { tell_of_work(work); });
+        [&](RefreshFolder) { files_.refresh_folder(); },
+        [&](FileMoved const& moved) { follow_moved_film(moved); },
+        [&](Record const& done) { record(done.event); }, [&](WorkEnded const& work) { tell_of_work(work); });
 }
 
 // A new film's folder is shown beside it, and is where the next dialog begins.

@@ -25,9 +25,9 @@
 #include "app/ui/player/player_view.h"
 #include "app/ui/settings/first_start.h"
 #include "app/ui/settings/page.h"
-#include "core/runtime.h"
 #include "app/ui/settings/updates.h"
 #include "core/addresses.h"
+#include "core/runtime.h"
 
 #include <chrono>
 #include <filesystem>
@@ -103,6 +103,7 @@ private:
     void serve(session::Wish const& wish);
     void open_video(ui::OpenRequest request);
     void refuse_non_video(Path const& path);
+    void follow_moved_film(session::wish::FileMoved const& moved);
     void pick_video();
     void pick_subtitle();
     void pick_folder();

@@ -40,6 +40,10 @@ public:
     explicit Tally(Transfer const& transfer) : transfer_(transfer) {}
 
     void done() { ++done_; }
+    void moved(std::filesystem::path const& entry, std::filesystem::path const& to) {
+        ++done_;
+        moved_.push_back({entry, to});
+    }
     void kept(std::filesystem::path const& entry, core::files::SourceKept const& kept) {
         logger.warn("file browser: {} was copied to {}, its original stayed ({})", display(entry),
                     display(kept.copy), kept.detail);
@@ -60,7 +64,7 @@ public:
             if (!message.empty()) message += " · ";
             message += tr_args("FileBrowser.OriginalKept", {std::to_string(kept_), first_kept_});
         }
-        return {std::move(message), std::move(left_)};
+        return {std::move(message), std::move(left_), std::move(moved_)};
     }
 
 private:
@@ -78,6 +82,7 @@ private:
     std::size_t done_ = 0, kept_ = 0;
     std::string first_kept_, first_failure_;
     std::vector<std::filesystem::path> left_;
+    std::vector<session::wish::FileMoved> moved_;
 };
 
 } // namespace
@@ -92,7 +97,7 @@ Transferred carry_out(Transfer const& transfer, core::CancelToken const& cancel)
         }
         auto const moved = core::files::move_into_folder(entry, transfer.folder, cancel);
         if (moved && *moved != entry)
-            tally.done();
+            tally.moved(entry, *moved);
         else if (!moved && std::holds_alternative<core::files::SourceKept>(moved.error()))
             tally.kept(entry, std::get<core::files::SourceKept>(moved.error()));
         else if (!moved)

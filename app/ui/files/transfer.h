@@ -3,6 +3,7 @@
 // Copies or moves files into a folder, and says in one line how that went. It blocks. One that fails does not
 // keep the others back, and nothing is ever replaced.
 
+#include "app/session/wish.h"
 #include "core/base/cancel.h"
 
 #include <cstdint>
@@ -21,6 +22,7 @@ struct Transfer {
 struct Transferred {
     std::string message;                     // empty: there was nothing to do
     std::vector<std::filesystem::path> left; // still to be transferred
+    std::vector<session::wish::FileMoved> moved;
 };
 
 // Throws Cancelled between two pieces of a file. What was whole by then stays, and so does every source.

@@ -52,6 +52,7 @@ struct OpenRequest {
     std::filesystem::path video;
     std::optional<std::filesystem::path> ffmpeg_folder{}; // the settings'
     std::vector<TransportCommand> commands_after_open{};  // carried out once it is loaded
+    aiselkwin_core::player::markers::Markers markers{};   // in place of the stored ones, when there are any
     bool tell_if_missing = true;                          // not for a video that nobody asked for in this run
     // It is only looked at, in place of the working film, and kept for as long as that lasts.
     std::shared_ptr<aiselkwin_core::jobs::preview::Preview const> preview{};
@@ -70,6 +71,7 @@ public:
 
     void request_open(OpenRequest request); // what is open goes once the new file turns out to be there
     void unload_video(std::optional<std::string> notice = {});
+    void film_moved(std::filesystem::path const& to); // it goes on from there, where it is
     [[nodiscard]] OpenStatus open_status() const;
     [[nodiscard]] LoadedVideo const* loaded() const; // app/ui/player/loaded_video.h
     // What the user works on: during a preview, the film that comes back after it.

@@ -42,6 +42,41 @@ TEST(AppChat, TakesDroppedPicturesAndWhatGoesWithTheFilm) {
     EXPECT_TRUE(bench.shows(tr("Chat.ImageAttached")));
 }
 
+TEST(AppChat, GoesWithTheFilmThatIsRenamedAndEndsWithTheOneInTheTrash) {
+    ChatApp bench;
+    bench.open();
+    bench.server.answer({.text = {"A short clip."}});
+    bench.ask("What is it?");
+    bench.frame({gui::KeyPressed{gui::Key::Right, {.shift = true}}, gui::KeyPressed{gui::Key::I}});
+    bench.until([&] { return bench.app->player().has_markers(); });
+
+    bench.click("clip.mp4"); // in the file browser
+    for (auto const& event : std::initializer_list<gui::Event>{
+             gui::KeyPressed{gui::Key::F2}, gui::Typed{"holiday"}, gui::KeyPressed{gui::Key::Enter}}) {
+        bench.frame({event});
+        bench.frame();
+    }
+    bench.film.replace_filename("holiday.mp4");
+    bench.until_open(bench.film);
+    EXPECT_EQ(bench.app->player().position(), core::seconds(1));
+    EXPECT_TRUE(bench.app->player().has_markers());
+    EXPECT_TRUE(bench.shows("A short clip."));
+    bench.server.answer({.text = {"Which part?"}});
+    bench.ask("Cut it");
+    EXPECT_THAT(bench.server.requests().back().body, testing::HasSubstr("holiday.mp4"));
+
+    bench.stored();
+    bench.wanted.video = bench.film;
+    bench.open();
+    bench.until([&] { return bench.shows("A short clip.") && bench.app->player().has_markers(); });
+    bench.click("holiday.mp4");
+    bench.frame({gui::KeyPressed{gui::Key::Del}});
+    bench.frame();
+    bench.click(tr("FileBrowser.Trash"));
+    bench.until([&] { return bench.shows(tr("Player.Empty")); });
+    EXPECT_FALSE(bench.shows("A short clip."));
+}
+
 TEST(AppChat, RunsWhatWasProposedTellsThoseWhoAreElsewhereAndAsksAgainWhenItFails) {
     ChatApp bench;
     std::vector<std::string> told;

@@ -162,6 +162,26 @@ TEST(App, PlaysAFilmOfAFolderThatTheUserChose) {
     bench.until([&] { return bench.app->player().position() > core::Duration{}; });
 }
 
+TEST(App, FindsItsFilmInAFolderThatIsRenamed) {
+    Bench bench;
+    auto const films = bench.folder.path() / "films";
+    fs::create_directories(films);
+    fs::copy_file(small_film(), films / "film.mp4");
+    bench.wanted.video = films / "film.mp4";
+    bench.start();
+    bench.until_open(films / "film.mp4");
+    bench.until([&] { return bench.app->files().folder() == films; });
+    bench.click(tr("FileBrowser.ParentDir"));
+    bench.until([&] { return bench.context.last().named("films"); });
+    bench.click("films");
+    for (gui::Event const& event : std::initializer_list<gui::Event>{
+             gui::KeyPressed{gui::Key::F2}, gui::Typed{"tour"}, gui::KeyPressed{gui::Key::Enter}}) {
+        bench.frame({event});
+        bench.frame();
+    }
+    bench.until_open(bench.folder.path() / "tour/film.mp4");
+}
+
 TEST(App, SaysOnceThatNothingIsSaved) {
     Bench bench;
     bench.start(true);

@@ -214,6 +214,9 @@ TEST(Files, CopiesAndMovesWithoutReplacing) {
     browser.until_says(tr_args("FileBrowser.MovedCount", {"1"}));
     EXPECT_FALSE(fs::exists(there / "a (1).mp4"));
     EXPECT_EQ(content(browser.folder.path() / "a (1).mp4"), "a.mp4");
+    auto const told = browser.wishes.take();
+    ASSERT_EQ(told.size(), 1);
+    EXPECT_EQ(std::get<session::wish::FileMoved>(told.front()).to, browser.folder.path() / "a (1).mp4");
 }
 
 TEST(Files, KeepsWhatCouldNotBePastedForAnotherTry) {

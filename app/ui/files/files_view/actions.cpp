@@ -137,6 +137,8 @@ void FilesView::transferred(std::optional<Transferred> result, Transfer::Kind ki
     if (result) {
         message_ = std::move(result->message);
         from.entries = std::move(result->left);
+        for (auto& moved : result->moved)
+            wishes_->push(std::move(moved));
     } else {
         message_ =
             tr_args(kind == Transfer::Kind::Drop ? "FileBrowser.DropFailed" : "FileBrowser.PasteNotStarted",
@@ -161,7 +163,7 @@ void FilesView::rename(Path const& path, std::string const& name) {
     using Renamed = std::expected<Path, core::files::RenameError>;
     writing_.start(
         next_job(), [path, name](core::CancelToken const&) { return core::files::rename(path, name); },
-        [this](std::optional<Renamed> renamed) {
+        [this, path](std::optional<Renamed> renamed) {
             if (!renamed || !*renamed) {
                 message_ =
                     tr_args("FileBrowser.RenameFailed", {renamed ? text_of(renamed->error()) : no_thread()});
@@ -169,6 +171,7 @@ void FilesView::rename(Path const& path, std::string const& name) {
             }
             message_.clear();
             selection_.replace_by({**renamed});
+            wishes_->push(session::wish::FileMoved{.from = path, .to = **renamed});
             refresh_folder();
         });
 }
@@ -208,6 +211,7 @@ void FilesView::move_to_trash(Path const& path, std::string question, gui::Insta
             if (trashed && *trashed) {
                 message_ = tr_args("FileBrowser.RecycledCount", {"1"});
                 selection_.remove(path);
+                wishes_->push(session::wish::FileMoved{.from = path, .to = {}});
                 return refresh_folder();
             }
             if (!trashed) logger.error("file browser: the trash thread ended without an answer");

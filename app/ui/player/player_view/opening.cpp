@@ -42,6 +42,15 @@ void PlayerView::request_open(OpenRequest request) {
     wake_();
 }
 
+void PlayerView::film_moved(Path const& to) {
+    auto const was = state();
+    OpenRequest request{
+        .video = to, .commands_after_open = {transport::Seek{was.position}}, .markers = was.markers};
+    if (loaded_ && !previewing() && loaded_->playback.controller().wants_to_play())
+        request.commands_after_open.emplace_back(transport::Play{});
+    request_open(std::move(request));
+}
+
 void PlayerView::make_room() {
     if (!opening_) return; // it was given up meanwhile
     opening_->is_there = true;
@@ -114,6 +123,10 @@ void PlayerView::load(OpenRequest request, Film film, Markers markers) {
     for (auto const& file : film->subtitle_files)
         loaded_->tracks.find_or_add_file(file);
     loaded_->suggest();
+    if (request.markers != Markers{}) {
+        loaded_->markers = request.markers;
+        markers_changed();
+    }
 
     if (auto const subtitle = default_subtitle(request.video))
         commands_.push_back(transport::Subtitle{subtitle});
