@@ -41,7 +41,7 @@ using core::jobs::CardId;
 struct CheckedCommand {
     core::ffmpeg::gate::PreparedCommand command;
     bool replaces = false;        // its output exists already
-    bool picture_at_risk = false; // a copied picture may begin only at the next keyframe
+    bool picture_at_risk = false; // its copy may begin only at the next keyframe
     std::optional<core::jobs::estimate::Estimate> estimate{};
     std::optional<std::uint64_t> free_room{}; // on the output's disk
     // The text to show when the output does not fit.

@@ -12,7 +12,6 @@
 #include "core/ffmpeg/gate/generator_checks.h"
 #include "core/ffmpeg/gate/input_files.h"
 #include "core/ffmpeg/gate/option_checks.h"
-#include "core/ffmpeg/reading.h"
 #include "core/safety.h"
 
 #include <algorithm>
@@ -95,12 +94,6 @@ std::expected<void, Refusal> check_seek(std::string_view time, catalog::Catalog 
     return check_option({"-ss", time}, *allow::options::lookup("-ss", OptionPlace::Input), catalogue);
 }
 
-// The model's own "-ss" in front of the loaded video's "-i".
-struct FastSeek {
-    std::string written;
-    Duration start;
-};
-
 // Takes the arguments one after the other. Options wait until an "-i", or the end, tells whose they are.
 class Reader {
 public:
@@ -121,7 +114,6 @@ public:
             bool const is_video =
                 !input_seen_ && option.name == "-i" && names_loaded_video(video_, *option.value);
             TRY(is_video ? read_video_input() : read_extra_input(option));
-            video_input_written |= is_video;
             input_seen_ = true;
             pending.clear();
         }
@@ -130,8 +122,7 @@ public:
 
     std::vector<WrittenOption> pending; // in the end, the output's
     std::vector<ExtraInput> extra_inputs;
-    std::optional<FastSeek> fast_seek;
-    bool video_input_written = false;
+    std::optional<std::string> fast_seek; // the model's own "-ss" in front of the loaded video's "-i"
 
 private:
     // Whether the next argument is the option's value, whatever it looks like.
@@ -156,13 +147,12 @@ private:
                 "write every other option after the last -i");
         }
         TRY(check_seek(*pending[0].value, catalogue_));
-        auto const start = media::timecode::parse_ms(*pending[0].value);
-        if (!start)
+        if (!media::timecode::parse_ms(*pending[0].value))
             return refuse(
                 RefusedKind::Value, "-ss",
                 "expected a time from the video's start such as 90, 1.5 or 00:01:30, without a sign nor a "
                 "unit");
-        fast_seek = FastSeek{std::string(*pending[0].value), *start};
+        fast_seek = *pending[0].value;
         return {};
     }
 
@@ -218,7 +208,7 @@ read_seeks(Reader const& reader, std::span<Duration const> seek_points, catalog:
                     RefusedKind::Option, "-to",
                     "with -ss before the loaded video's -i, -to would count from that seek point, not from "
                     "the video's start: give the length with -t");
-        options = {"-ss", reader.fast_seek->written};
+        options = {"-ss", *reader.fast_seek};
     }
     for (auto const point : seek_points) {
         auto const time = media::timecode::format_hms_millis(point);
@@ -226,18 +216,6 @@ read_seeks(Reader const& reader, std::span<Duration const> seek_points, catalog:
         options.insert(options.end(), {"-ss", time});
     }
     return options;
-}
-
-// A seek to the very beginning seeks nothing, yet ffmpeg drops what it copies until the second key frame for it.
-std::vector<std::string> without_idle_seeks(std::vector<std::string> const& options) {
-    std::vector<std::string> kept;
-    for (auto const& [name, value] : pair_output_options(options)) {
-        auto const time = name == "-ss" && value ? reading::read_time(*value) : std::nullopt;
-        if (time && time->size.is_zero()) continue;
-        kept.emplace_back(name);
-        if (value) kept.emplace_back(*value);
-    }
-    return kept;
 }
 
 std::expected<void, Refusal> check_inputs_against(fs::path const& output, SideOptions const& output_side,
@@ -273,11 +251,9 @@ std::expected<PreparedCommand, Refusal> build_command(std::span<std::string cons
     command.input = video;
     command.input_options = input_options;
     command.extra_inputs = std::move(reader.extra_inputs);
-    command.output_options = without_idle_seeks(side.arguments);
+    command.output_options = side.arguments;
     command.output = output.path;
-    if (reader.fast_seek) command.start_offset = reader.fast_seek->start;
     command.format = output.format;
-    command.video_input_written = reader.video_input_written;
     return command;
 }
 

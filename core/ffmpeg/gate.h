@@ -57,10 +57,8 @@ struct PreparedCommand {
     std::vector<std::string> input_options; // what stands before its "-i": "-ss" and a time, or nothing
     std::vector<ExtraInput> extra_inputs;   // in the order of their numbers, from 1
     std::vector<std::string> output_options;
-    std::filesystem::path output;         // absolute
-    std::optional<Duration> start_offset; // the model's own seek in front of the loaded video
-    allow::formats::OutputFormat format;  // of the file, or of each picture or part
-    bool video_input_written = false;     // the model wrote the loaded video's "-i" itself
+    std::filesystem::path output;        // absolute
+    allow::formats::OutputFormat format; // of the file, or of each picture or part
 };
 
 // `arguments` come from run::split_arguments and run::strip_placeholders. Each of `seek_points` becomes an

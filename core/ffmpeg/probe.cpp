@@ -234,9 +234,12 @@ std::optional<bool> probe_in_folder(fs::path const& folder, fs::path const& file
     return info ? std::optional(info->audio_tracks.size() == 1) : std::nullopt;
 }
 
-std::optional<bool> holds_packet(fs::path const& ffprobe, fs::path const& file) {
-    auto arguments = confined_input(
-        file, {"-v", "quiet", "-read_intervals", "%+#1", "-show_entries", "packet=size", "-of", "csv=p=0"});
+std::optional<bool> holds_packet(fs::path const& ffprobe, fs::path const& file,
+                                 std::optional<std::string> const& streams) {
+    std::vector<std::string> options = {"-v",          "quiet", "-read_intervals", "%+#1", "-show_entries",
+                                        "packet=size", "-of",   "csv=p=0"};
+    if (streams) options.insert(options.end(), {"-select_streams", *streams});
+    auto arguments = confined_input(file, options);
     auto const run =
         process::run_captured({.program = ffprobe, .arguments = std::move(arguments)}, longest_run);
     if (!run) return std::nullopt;

@@ -90,9 +90,10 @@ struct PlayerProbe {
                                                   CancelToken const& cancel);
 
 // Whether there is anything in the file but its headers; none when ffprobe does not answer. A file that it
-// cannot read holds nothing.
+// cannot read holds nothing. A kind of streams, "V" for the picture, leaves the others out.
 [[nodiscard]] std::optional<bool> holds_packet(std::filesystem::path const& ffprobe,
-                                               std::filesystem::path const& file);
+                                               std::filesystem::path const& file,
+                                               std::optional<std::string> const& streams = {});
 
 // How many frames of silence at the given rate belong before the first sample of an audio stream, since many
 // streams begin later than their file. None when ffprobe, found beside ffmpeg, does not say. Blocks for at

@@ -106,9 +106,10 @@ std::string_view why_refused(safety::PathRefusal refusal) {
 // The command once for each file. Where the model wrote the loaded video's "-i", each file takes its place.
 class Planner {
 public:
-    Planner(std::vector<std::string> arguments, std::string_view output, fs::path const& video,
-            ffmpeg::catalog::Catalog const& catalogue)
-        : arguments_(std::move(arguments)), output_(output), video_(video), catalogue_(catalogue) {
+    Planner(std::vector<std::string> arguments, std::vector<Duration> seek_points, std::string_view output,
+            fs::path const& video, ffmpeg::catalog::Catalog const& catalogue)
+        : arguments_(std::move(arguments)), seek_points_(std::move(seek_points)), output_(output),
+          video_(video), catalogue_(catalogue) {
         for (std::size_t const at : {0, 2})
             if (arguments_.size() > at + 1 && arguments_[at] == "-i" && (at == 0 || arguments_[0] == "-ss") &&
                 gate::names_loaded_video(video, arguments_[at + 1]))
@@ -150,7 +151,7 @@ private:
 
         auto arguments = arguments_;
         if (video_argument_) arguments[*video_argument_] = input->native();
-        auto command = gate::build_command(arguments, *input, output->native(), {}, catalogue_);
+        auto command = gate::build_command(arguments, *input, output->native(), seek_points_, catalogue_);
         if (!command) return refuse(gate::text_of(command.error()));
         std::error_code error;
         bool const replaces = command->output_kind == gate::OutputKind::Single && fs::exists(*output, error);
@@ -158,6 +159,7 @@ private:
     }
 
     std::vector<std::string> arguments_;
+    std::vector<Duration> seek_points_;
     std::string_view output_;
     fs::path const& video_;
     ffmpeg::catalog::Catalog const& catalogue_;
@@ -192,8 +194,9 @@ void refuse_conflicts(BatchPlan& plan) {
 
 } // namespace
 
-std::expected<BatchPlan, std::string> plan_batch(chat::FfmpegAction const& action, fs::path const& video,
+std::expected<BatchPlan, std::string> plan_batch(ProposedCommand const& command, fs::path const& video,
                                                  ffmpeg::catalog::Catalog const& catalogue) {
+    auto const& action = command.action;
     auto const folder = path_parts::parent(video);
     auto const entries = entries_of(action.batch, folder.value_or(""));
     if (entries.empty()) return std::unexpected("the batch names no file");
@@ -207,8 +210,8 @@ std::expected<BatchPlan, std::string> plan_batch(chat::FfmpegAction const& actio
     if (!output.contains(placeholder))
         return std::unexpected("a batch's output must hold {name}, the entry's name without its extension");
 
-    Planner const planner(ffmpeg::run::strip_placeholders(*std::move(arguments)).arguments, output, video,
-                          catalogue);
+    Planner const planner(ffmpeg::run::strip_placeholders(*std::move(arguments)).arguments,
+                          command.seek_points(), output, video, catalogue);
     BatchPlan plan;
     for (auto const& entry : entries)
         plan.push_back(planner.line(entry));

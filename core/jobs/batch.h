@@ -3,8 +3,8 @@
 // One ffmpeg command over several files of the loaded video's folder: which files, and what each would write.
 // Planning only reads.
 
-#include "core/chat/parsed_action.h"
 #include "core/ffmpeg/gate.h"
+#include "core/jobs/proposal.h"
 
 #include <cstddef>
 #include <expected>
@@ -35,7 +35,7 @@ using BatchPlan = std::vector<BatchLine>;
 
 // The error refuses the batch as a whole. No two runnable lines write the same file, and none writes a file
 // that the batch reads.
-[[nodiscard]] std::expected<BatchPlan, std::string> plan_batch(chat::FfmpegAction const& action,
+[[nodiscard]] std::expected<BatchPlan, std::string> plan_batch(ProposedCommand const& command,
                                                                std::filesystem::path const& video,
                                                                ffmpeg::catalog::Catalog const& catalogue);
 

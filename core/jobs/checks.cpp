@@ -144,6 +144,7 @@ prepare_edit_segments(chat::EditSegments const& action, fs::path const& output,
                                .output = action.output,
                                .description = action.description.value_or(title)},
                     .output = output,
+                    .start = kept->front().start,
                     .kept = *kept,
                     .length = length},
         .summary = fmt::format("edit_segments keep {} -> {}", fmt::join(spans, ", "), action.output)};

@@ -33,7 +33,7 @@ FfmpegCheck check_ffmpeg_action(jobs::ProposedCommand const& command,
     auto const& action = command.action;
     if (!video) return Refused{"no video is loaded: there is nothing to give ffmpeg"};
     if (!action.batch.empty()) {
-        auto plan = jobs::batch::plan_batch(action, *video, catalogue);
+        auto plan = jobs::batch::plan_batch(command, *video, catalogue);
         return plan ? FfmpegCheck(*std::move(plan)) : Refused{std::move(plan).error()};
     }
     if (action.input && !means_loaded_video(*action.input, *video))

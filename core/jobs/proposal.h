@@ -18,16 +18,19 @@ namespace aiselkwin_core::jobs {
 struct ProposedCommand {
     chat::FfmpegAction action;
     std::filesystem::path output; // found inside a folder that may be written to
+    Duration start{};             // where ffmpeg begins to read the loaded video
     // Only for commands that the program wrote itself:
     std::vector<ffmpeg::assemble::Span> kept; // the passages that are joined
     std::optional<Duration> length;           // of the output
 
-    // Where ffmpeg starts to read the loaded video: at the first passage.
     [[nodiscard]] std::vector<Duration> seek_points() const; // none or one
 };
 
+// A copied picture begins at a key frame. Where the output seeks, that is the next one, which a short cut never
+// reaches; where the input does, it is the one before. So the start of a copied cut moves to the input.
+void keep_first_pictures(ProposedCommand& command, std::filesystem::path const& video);
+
 // "ffmpeg -i clip.mp4 -c copy out.mkv": file names only, never folders. Without a video its "-i" is left out.
 std::string command_text(ProposedCommand const& command, std::optional<std::filesystem::path> const& video);
-std::string quote_if_spaced(std::string_view text);
 
 } // namespace aiselkwin_core::jobs

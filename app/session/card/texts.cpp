@@ -62,7 +62,7 @@ std::string proposed_command_text(core::jobs::ProposedCommand const& command,
 std::string command_line_text(std::span<std::string const> arguments) {
     std::string line = "ffmpeg";
     for (auto const& argument : arguments)
-        line += " " + core::jobs::quote_if_spaced(core::text::with_replacements(argument));
+        line += " " + core::ffmpeg::run::quote_if_spaced(core::text::with_replacements(argument));
     return line;
 }
 

@@ -9,6 +9,7 @@
 #include "core/ffmpeg/hw.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
+#include "core/ffmpeg/run/hardening.h"
 #include "core/i18n.h"
 #include "core/jobs/policy.h"
 #include "core/safety.h"
@@ -40,9 +41,12 @@ bool is_video(fs::path const& path) {
     return core::media::extensions::kind_of_extension(path) == core::media::MediaKind::Video;
 }
 
-// A copied picture can begin only where the source has a keyframe.
+// A copied picture can begin only where the source has a keyframe. Only a seek of the input finds the one before,
+// and only where the container tells of them.
 bool picture_is_at_risk(PreparedCommand const& command, probe::MediaInfo const& source) {
-    return !reading::stretch(command).start.is_zero() && reading::copies_video(command.output_options) &&
+    bool const output_seeks = std::ranges::count(command.output_options, "-ss") > 0;
+    return (output_seeks || core::ffmpeg::run::wants_usable_map(command.input)) &&
+           !reading::stretch(command).start.is_zero() && reading::copies_video(command.output_options) &&
            reading::keeps_video(command.output_options) && is_video(command.input) &&
            is_video(command.output) && (source.video_codec || source.resolution);
 }

@@ -82,8 +82,10 @@ public:
     Draft operator()(chat::FfmpegAction action) const {
         if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
         auto written = action.arguments;
-        return draft_command({.action = std::move(action), .output = paths_.back(), .kept = {}, .length = {}},
-                             std::move(written), film_);
+        jobs::ProposedCommand command{
+            .action = std::move(action), .output = paths_.back(), .kept = {}, .length = {}};
+        if (film_) jobs::keep_first_pictures(command, film_->path());
+        return draft_command(std::move(command), std::move(written), film_);
     }
 
     Draft operator()(chat::EditSegments const& action) const {

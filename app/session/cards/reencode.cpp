@@ -1,12 +1,10 @@
 #include "app/session/cards/reencode.h"
 
-#include "core/base/text.h"
 #include "core/ffmpeg/reading.h"
 #include "core/ffmpeg/run/arguments.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 #include <vector>
 
 namespace AiSelkwin::session {
@@ -34,16 +32,6 @@ Arguments without_copied_picture(Arguments const& arguments) {
     return changed;
 }
 
-std::string quoted(std::string const& argument) {
-    bool quotes = argument.empty() || argument.find_first_of("\"'") != std::string::npos;
-    for (std::size_t at = 0; at < argument.size() && !quotes;) {
-        auto const character = core::text::character_at(argument, at);
-        quotes = core::text::is_space(character.value);
-        at += character.length;
-    }
-    return quotes ? '"' + core::text::replace_all(argument, "\"", "\\\"") + '"' : argument;
-}
-
 } // namespace
 
 std::optional<std::string> reencoding_arguments(std::string_view text) {
@@ -57,11 +45,7 @@ std::optional<std::string> reencoding_arguments(std::string_view text) {
         return std::nullopt;
     auto const changed = without_copied_picture(*arguments);
     if (copies_video(changed)) return std::nullopt;
-    Arguments written;
-    std::ranges::transform(changed, std::back_inserter(written), quoted);
-    auto line = fmt::to_string(fmt::join(written, " "));
-    auto const read_back = split_arguments(line);
-    return read_back && *read_back == changed ? std::optional(std::move(line)) : std::nullopt;
+    return core::ffmpeg::run::join_arguments(changed);
 }
 
 std::string reencoded_name(std::string_view name) {

@@ -86,7 +86,10 @@ std::optional<card_phase::OutputFacts> read_facts(fs::path const& output, Film c
                                                   bool picture_expected, core::CancelToken const& cancel) {
     auto media = probe::probe_with_program(film->ffmpeg.ffprobe, output, cancel);
     if (!media) return std::nullopt;
-    bool const lost = picture_expected && !has_picture(*media) && has_picture(film->media);
+    // Matroska names a stream's codec even when nothing was written to it.
+    bool const lost =
+        picture_expected && has_picture(film->media) &&
+        !(has_picture(*media) && probe::holds_packet(film->ffmpeg.ffprobe, output, "V").value_or(true));
     return card_phase::OutputFacts{*std::move(media), lost};
 }
 

@@ -5,7 +5,8 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <optional>
+#include <fmt/ranges.h>
+#include <iterator>
 
 namespace aiselkwin_core::ffmpeg::run {
 
@@ -38,6 +39,12 @@ std::string quoted(char32_t character) {
     std::string shown = "'";
     text::append_character(shown, character);
     return shown + "'";
+}
+
+std::string written(std::string const& argument) {
+    if (!argument.empty() && argument.find_first_of("\"'") == std::string::npos)
+        return quote_if_spaced(argument);
+    return '"' + text::replace_all(argument, "\"", "\\\"") + '"';
 }
 
 } // namespace
@@ -76,6 +83,24 @@ std::expected<std::vector<std::string>, SplitError> split_arguments(std::string_
     if (quote != 0) return std::unexpected(UnclosedQuote{});
     if (open) arguments.push_back(std::move(*open));
     return arguments;
+}
+
+std::string quote_if_spaced(std::string_view text) {
+    for (std::size_t at = 0; at < text.size();) {
+        auto const character = text::character_at(text, at);
+        if (text::is_space(character.value)) return '"' + std::string(text) + '"';
+        at += character.length;
+    }
+    return std::string(text);
+}
+
+std::optional<std::string> join_arguments(std::span<std::string const> arguments) {
+    std::vector<std::string> texts;
+    std::ranges::transform(arguments, std::back_inserter(texts), written);
+    auto line = fmt::to_string(fmt::join(texts, " "));
+    auto const read_back = split_arguments(line);
+    return read_back && std::ranges::equal(*read_back, arguments) ? std::optional(std::move(line))
+                                                                  : std::nullopt;
 }
 
 Stripped strip_placeholders(std::vector<std::string> arguments) {

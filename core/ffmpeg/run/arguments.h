@@ -5,6 +5,8 @@
 // because whoever wrote it expected them to mean something.
 
 #include <expected>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -25,6 +27,9 @@ std::string text_of(SplitError const& error);
 // Blanks separate, both quotes group, and a backslash escapes nothing but a double quote inside double
 // quotes: "C:\clips" stays what it is.
 [[nodiscard]] std::expected<std::vector<std::string>, SplitError> split_arguments(std::string_view text);
+std::string quote_if_spaced(std::string_view argument);
+// The text that is cut into just these arguments again; not all of them can be written.
+std::optional<std::string> join_arguments(std::span<std::string const> arguments);
 
 // Models copy "{input_file}" and its like from their instructions. They go, and with them each "-i" that is
 // left without a file.

@@ -158,6 +158,7 @@ TEST_F(Card, DoesWhatPeopleAskForMost) {
         double seconds;
     } const cases[] = {
         {"-ss 0.5 -t 1 -c:v libx264", "cut.mp4", "320x180", 1},
+        {"-ss 1.2 -to 1.8 -c copy", "copied.mp4", "320x180", 0.6},
         {"-vf crop=160:90:80:45 -c:a copy", "crop.mp4", "160x90", 2},
         {"-vf subtitles=film.srt -c:a copy", "burnt in.mp4", "320x180", 2},
         {"-af loudnorm=I=-16:TP=-1.5:LRA=11 -c:v copy", "loud.mp4", "320x180", 2},
@@ -179,7 +180,7 @@ TEST_F(Card, DoesWhatPeopleAskForMost) {
         EXPECT_NEAR(media.duration.seconds(), c.seconds, 0.1) << c.output;
     }
     // What a measurement added is what ffmpeg got, and what the card shows.
-    EXPECT_THAT(cards.all()[3].shown_command(), HasSubstr("measured_I"));
+    EXPECT_THAT(cards.all()[4].shown_command(), HasSubstr("measured_I"));
 }
 
 TEST_F(Card, OffersACommandThatAShellTakesForWhatItIs) {
@@ -214,24 +215,27 @@ TEST_F(Card, PreviewsWhatACommandWouldMake) {
 }
 
 TEST_F(Card, OffersToEncodeALostPictureAnew) {
-    // The copy starts after the last key frame, so only sound is left.
-    auto const id = cut("-ss 1.9 -c copy", "end.mp4");
-    EXPECT_EQ(settled(id), "Ready");
-    EXPECT_TRUE(card(id).as<card_kind::FfmpegCommand>()->checked->picture_at_risk);
-    EXPECT_EQ(run(id), R"(Done("end.mp4"))");
-    auto const& done = *card(id).in<card_phase::Done>();
-    EXPECT_TRUE(until([&] { return done.facts.has_value(); }));
-    EXPECT_TRUE(done.facts->picture_lost);
+    // The picture's copy starts after the last key frame, so only sound is left.
+    auto const lose_picture = [&](char const* output) {
+        auto const id = cut("-ss 1.9 -c:v copy -af volume=2", output);
+        EXPECT_EQ(settled(id), "Ready");
+        EXPECT_TRUE(card(id).as<card_kind::FfmpegCommand>()->checked->picture_at_risk);
+        EXPECT_EQ(run(id), "Done(\"" + std::string(output) + "\")");
+        EXPECT_TRUE(until([&] { return card(id).in<card_phase::Done>()->facts.has_value(); }));
+        EXPECT_TRUE(card(id).in<card_phase::Done>()->facts->picture_lost) << output;
+        return id;
+    };
+    lose_picture("end.mkv");
+    auto const id = lose_picture("end.mp4");
     ASSERT_TRUE(card(id).offers_reencode());
 
     folder.file("end-reencoded.mp4");
     cards.reencode(id);
-    EXPECT_TRUE(until([&] { return cards.all().size() == 2; }));
+    EXPECT_TRUE(until([&] { return cards.all().size() == 3; }));
     auto const again = cards.all().back().id;
     EXPECT_FALSE(card(id).offers_reencode());
     EXPECT_EQ(settled(again), "Ready");
-    EXPECT_EQ(card(again).command_line,
-              R"(ffmpeg -i film.mp4 -ss 1.9 -c:a copy -c:s copy -c:d copy "end-reencoded (1).mp4")");
+    EXPECT_EQ(card(again).command_line, R"(ffmpeg -i film.mp4 -ss 1.9 -af volume=2 "end-reencoded (1).mp4")");
     EXPECT_EQ(run(again), R"(Done("end-reencoded (1).mp4"))");
     EXPECT_TRUE(until([&] { return card(again).in<card_phase::Done>()->facts.has_value(); }));
     EXPECT_FALSE(card(again).in<card_phase::Done>()->facts->picture_lost);

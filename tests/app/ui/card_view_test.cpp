@@ -77,9 +77,9 @@ public:
 
 TEST(CardView, LeadsFromAProposalToItsResult) {
     Bench bench;
-    bench.cut("-ss 1 -t 1 -c copy", "cut.mp4", R"(,"description":"The last second")");
+    bench.cut("-ss 1 -t 1 -c:v copy -af volume=2", "cut.mp4", R"(,"description":"The last second")");
     EXPECT_TRUE(bench.shows("The last second"));
-    EXPECT_TRUE(bench.shows("ffmpeg -i film.mp4 -ss 1 -t 1 -c copy cut.mp4"));
+    EXPECT_TRUE(bench.shows("ffmpeg -i film.mp4 -ss 1 -t 1 -c:v copy -af volume=2 cut.mp4"));
     EXPECT_TRUE(bench.shows(tr("Card.PictureAtRisk")));
     bench.frame({gui::KeyPressed{gui::Key::Tab}}); // Run comes first
     bench.frame({gui::KeyPressed{gui::Key::Enter}});

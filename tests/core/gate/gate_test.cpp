@@ -115,15 +115,12 @@ TEST_F(GateTest, AcceptsOnlyWhatHasAnEnd) {
 TEST_F(GateTest, SeeksTheLoadedVideoOnceAndInOnePlace) {
     auto const fast = build("-ss 10 -i film.mp4 -t 5").value();
     EXPECT_EQ(fast.input_options, (Arguments{"-ss", "10"}));
-    EXPECT_EQ(fast.start_offset, seconds(10));
     EXPECT_EQ(fast.output_options, (Arguments{"-t", "5"}));
-    EXPECT_TRUE(fast.video_input_written);
     EXPECT_TRUE(fast.extra_inputs.empty());
 
     Duration const preview[] = {milliseconds(90500)};
     auto const sought = build("-t 5", "out.mp4", preview).value();
     EXPECT_EQ(sought.input_options, (Arguments{"-ss", "00:01:30.500"}));
-    EXPECT_FALSE(sought.start_offset);
     EXPECT_TRUE(
         refusal("-ss 10 -i film.mp4 -t 5", "out.mp4", preview).contains("seeks the loaded video itself"));
 }
@@ -142,7 +139,6 @@ TEST_F(GateTest, KnowsTheLoadedVideoFromOtherInputs) {
     EXPECT_TRUE(source(0).still_picture);
     EXPECT_EQ(source(1).path, video);
     EXPECT_EQ(source(2).path, folder / "Talk: part 1.mp4"); // a file of this name is no protocol
-    EXPECT_FALSE(command.video_input_written);
     EXPECT_EQ(command.output_options, (Arguments{"-map", "1", "-shortest"}));
 
     EXPECT_TRUE(names_loaded_video(video, "file:film.mp4"));
@@ -155,12 +151,6 @@ TEST_F(GateTest, RefusesEverythingWithoutACatalogue) {
     auto const command = build_command(Arguments{"-crf", "20"}, video, "out.mp4", {}, {});
     ASSERT_FALSE(command);
     EXPECT_EQ(command.error(), Refusal(ValueReading{"-crf"}));
-}
-
-TEST_F(GateTest, LeavesOutASeekToTheVeryBeginning) {
-    std::vector<std::string> const kept = {"-t", "2", "-c", "copy"};
-    EXPECT_EQ(build("-ss 00:00:00 -t 2 -c copy")->output_options, kept);
-    EXPECT_EQ(build("-ss 0.5 -c copy")->output_options.size(), 4);
 }
 
 } // namespace

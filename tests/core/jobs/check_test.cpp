@@ -58,8 +58,7 @@ TEST_F(Check, DecidesWhatACommandMayBecome) {
     EXPECT_EQ(std::get<Refused>(nothing).reason, "no video is loaded: there is nothing to give ffmpeg");
 
     // Passages are read from where the first one starts.
-    ProposedCommand const joined{.output = folder.path() / "out.mp4",
-                                 .kept = {{milliseconds(500), seconds(1)}}};
+    ProposedCommand const joined{.output = folder.path() / "out.mp4", .start = milliseconds(500)};
     auto const checked = chat::policy::check_ffmpeg_action(joined, film, catalogue());
     EXPECT_EQ(std::get<Runnable>(checked).command.input_options,
               (std::vector<std::string>{"-ss", "00:00:00.500"}));
