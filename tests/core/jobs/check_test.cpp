@@ -118,6 +118,13 @@ TEST_F(Check, PutsEachFileInTheLoadedVideosPlace) {
         ASSERT_EQ(jobs.size(), 1U);
         EXPECT_EQ(jobs[0].label, "Quiet · a b-2.mkv");
     }
+
+    ProposedCommand const cuts{
+        .action = {.arguments = "-c copy", .output = "{name}-3.mkv", .batch = {"a b.mp4"}},
+        .start = seconds(1)};
+    auto const checked = chat::policy::check_ffmpeg_action(cuts, film, catalogue());
+    EXPECT_EQ(std::get<batch::BatchPlan>(checked)[0].runnable()->command.input_options,
+              (std::vector<std::string>{"-ss", "00:00:01.000"}));
 }
 
 TEST_F(Check, RefusesAnAssemblyWithItsFirstFault) {
