@@ -78,7 +78,7 @@ void EditableText::lay_out(Fonts& fonts, std::string_view text, TextStyle const&
 
     p.layout.emplace(p.characters, font_of(style));
     p.layout->setCacheEnabled(true);
-    break_rows(*p.layout, style, width);
+    break_rows(*p.layout, style, {.width = width});
     p.glyphs.clear();
     fonts.parts().atlas.append_glyphs(*p.layout, p.glyphs);
 }

@@ -48,6 +48,14 @@ void centre_rows(QTextLayout const& text, float width) {
     }
 }
 
+// Shortens a row that ends within a word, unless it holds nothing else.
+void end_at_space(QTextLine& row, QString const& text) {
+    int const end = row.textStart() + row.textLength();
+    if (end == text.size() || text[end - 1].isSpace()) return;
+    int const space = static_cast<int>(text.lastIndexOf(QLatin1Char(' '), end - 1));
+    if (space > row.textStart()) row.setLineWidth(row.cursorToX(space) + 1);
+}
+
 TextLayout shape(std::string_view text, TextStyle const& style, Wrap wrap, GlyphAtlas& atlas) {
     auto shaped = std::make_shared<TextLayout::Shaped>();
     shaped->text = text;
@@ -58,15 +66,15 @@ TextLayout shape(std::string_view text, TextStyle const& style, Wrap wrap, Glyph
     QFont const font = font_of(style);
     QTextLayout layout(characters, font);
     layout.setCacheEnabled(true);
-    float const width = std::clamp(wrap.width, 1.f, longest_row);
-    break_rows(layout, style, width);
+    wrap.width = std::clamp(wrap.width, 1.f, longest_row);
+    break_rows(layout, style, wrap);
 
     if (wrap.rows > 0 && layout.lineCount() > wrap.rows) {
         shaped->cut = true;
         int const start = layout.lineAt(wrap.rows - 1).textStart();
         layout.setText(characters.left(start) +
-                       with_ellipsis(characters.mid(start), font, width * layout_scale));
-        break_rows(layout, style, width, wrap.rows - 1);
+                       with_ellipsis(characters.mid(start), font, wrap.width * layout_scale));
+        break_rows(layout, style, wrap, wrap.rows - 1);
     }
     RowMetrics const row = row_metrics(style);
     shaped->rows = std::max(1, layout.lineCount());
@@ -125,7 +133,7 @@ QString composed(QString const& text, std::vector<qsizetype>* origins) {
     return result;
 }
 
-void break_rows(QTextLayout& text, TextStyle const& style, float width, int unbroken) {
+void break_rows(QTextLayout& text, TextStyle const& style, Wrap const& wrap, int unbroken) {
     QTextOption option;
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     text.setTextOption(option);
@@ -134,7 +142,8 @@ void break_rows(QTextLayout& text, TextStyle const& style, float width, int unbr
     for (int row = 0;; row++) {
         QTextLine line = text.createLine();
         if (!line.isValid()) break;
-        line.setLineWidth((row == unbroken ? longest_row : width) * layout_scale);
+        line.setLineWidth((row == unbroken ? longest_row : wrap.width) * layout_scale);
+        if (wrap.whole_words) end_at_space(line, text.text());
         line.setPosition({0, (static_cast<float>(row) * metrics.height + metrics.baseline) * layout_scale -
                                  line.ascent()});
     }
@@ -151,16 +160,15 @@ Fonts::~Fonts() = default;
 
 std::size_t Fonts::Parts::Hash::operator()(KeyView const& key) const {
     std::size_t hash = std::hash<std::string_view>()(key.text);
-    for (float const part :
-         {static_cast<float>(key.style.family), key.style.size, key.style.spacing, key.style.row_height,
-          key.wrap.width, static_cast<float>(key.wrap.rows), static_cast<float>(key.wrap.centred)})
+    for (float const part : {static_cast<float>(key.style.family), key.style.size, key.style.spacing,
+                             key.style.row_height, key.wrap.width, static_cast<float>(key.wrap.rows),
+                             static_cast<float>(key.wrap.centred), static_cast<float>(key.wrap.whole_words)})
         hash = hash * 31 + std::hash<float>()(part);
     return hash;
 }
 
 bool Fonts::Parts::Equal::operator()(KeyView const& a, KeyView const& b) const {
-    return a.text == b.text && a.style == b.style && a.wrap.width == b.wrap.width &&
-           a.wrap.rows == b.wrap.rows && a.wrap.centred == b.wrap.centred;
+    return a.text == b.text && a.style == b.style && a.wrap == b.wrap;
 }
 
 TextLayout Fonts::layout(std::string_view text, TextStyle const& style, Wrap wrap) {

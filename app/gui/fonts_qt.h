@@ -22,7 +22,7 @@ QString composed(QString const& text, std::vector<qsizetype>* origins = nullptr)
 
 // Breaks the text into rows of equal height, whichever fonts they need. `unbroken` is a row that keeps all
 // that is left, however wide.
-void break_rows(QTextLayout& text, TextStyle const& style, float width, int unbroken = -1);
+void break_rows(QTextLayout& text, TextStyle const& style, Wrap const& wrap, int unbroken = -1);
 
 // The pictures of glyphs, one after the other in rows.
 class GlyphAtlas {

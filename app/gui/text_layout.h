@@ -34,11 +34,14 @@ constexpr TextStyle display(float size) {
 }
 
 // Without a width the text breaks only at its line feeds. What exceeds `rows` (0: any number) is cut and ends
-// in "…".
+// in "…". With whole words a row ends at a space, and not after the "-" of "-ss": only a word that is wider than
+// a row breaks.
 struct Wrap {
     float width = std::numeric_limits<float>::infinity();
     int rows = 0;
     bool centred = false; // each row in the middle of the widest
+    bool whole_words = false;
+    bool operator==(Wrap const&) const = default;
 };
 
 // Cheap to copy; it may be kept for as long as one likes.

@@ -86,8 +86,9 @@ Size Ui::used() const {
     return used_;
 }
 
-Response Ui::label(std::string_view text, TextStyle const& style, Colour colour) {
-    TextLayout const shown = layout(text, style, {.width = std::max(rest().width(), 1.f)});
+Response Ui::label(std::string_view text, TextStyle const& style, Colour colour, Wrap wrap) {
+    wrap.width = std::max(rest().width(), 1.f);
+    TextLayout const shown = layout(text, style, wrap);
     Rect const rect = place(shown.size());
     painter_.text(rect.corner(), shown, colour);
     return sense(rect, Salt(text, static_cast<int>(next_)), Senses::Nothing,

@@ -91,7 +91,8 @@ public:
     void set_gap(float gap) { gap_ = gap; } // between placed rectangles, 8 at first
     [[nodiscard]] Rect rest() const;        // what is left of the area
     [[nodiscard]] Size used() const;        // how far the placed rectangles reach
-    Response label(std::string_view text, TextStyle const& style, Colour colour); // wrapped, placed, painted
+    // Wrapped at the area's width, placed, painted.
+    Response label(std::string_view text, TextStyle const& style, Colour colour, Wrap wrap = {});
     // Content with a margin and a ground painted under it, as high as the content.
     Rect framed(Salt salt, Insets const& margin, FunctionRef<void(Painter const&, Rect)> ground,
                 FunctionRef<void(Ui&)> content);

@@ -119,21 +119,33 @@ std::vector<std::string> run_arguments(session::card_kind::FfmpegCommand const& 
 
 } // namespace
 
-ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
+std::vector<gui::Ui> place_buttons(gui::Ui& ui, std::vector<std::string_view> const& labels) {
     constexpr float height = 34, gap = 8;
-    auto const buttons = Offer(card).buttons;
     std::vector<float> widths;
-    for (auto const& button : buttons)
-        widths.push_back(widgets::button_width(ui.context(), tr(button.key)));
+    for (auto const label : labels)
+        widths.push_back(widgets::button_width(ui.context(), label));
     auto const rows = chat_view::wrap_rows(ui.rest().width(), height, gap, gap, widths);
     gui::Rect const block = ui.place({ui.rest().width(), rows.height});
+    std::vector<gui::Ui> places;
+    for (gui::Rect const& item : rows.items)
+        places.push_back(ui.child(item.moved(block.corner()), "buttons"));
+    return places;
+}
+
+ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
+    auto const buttons = Offer(card).buttons;
+    std::vector<std::string_view> labels;
+    for (auto const& button : buttons)
+        labels.push_back(tr(button.key));
+    auto const places = place_buttons(ui, labels);
     ButtonRow row;
     for (std::size_t i = 0; i < buttons.size(); ++i) {
-        auto const& [deed, key, kind, enabled] = buttons[i];
-        gui::Ui place = ui.child(rows.items[i].moved(block.corner()), "buttons").disabled(!enabled);
-        auto const response = widgets::relief_button(place, tr(key), kind, 0, static_cast<int>(deed));
-        if (!enabled && deed != Deed::Reencode) ui.tooltip(response, tr("Card.FileMissing"));
-        if (response.clicked) row.clicked = deed;
+        CardButton const& button = buttons[i];
+        gui::Ui place = places[i].disabled(!button.enabled);
+        auto const response =
+            widgets::relief_button(place, labels[i], button.kind, 0, static_cast<int>(button.deed));
+        if (!button.enabled && button.deed != Deed::Reencode) ui.tooltip(response, tr("Card.FileMissing"));
+        if (response.clicked) row.clicked = button.deed;
         row.last = response.id;
     }
     return row;

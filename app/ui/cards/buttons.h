@@ -6,7 +6,10 @@
 #include "app/session/chat_view.h"
 #include "app/session/wish.h"
 
+#include <cstdint>
 #include <optional>
+#include <string_view>
+#include <vector>
 
 namespace AiSelkwin::ui::cards {
 
@@ -26,6 +29,9 @@ enum class Deed : std::uint8_t {
     Cancel,
     SavePreset, // the card's view asks for its name
 };
+
+// An area for each of these labels, in rows that wrap.
+std::vector<gui::Ui> place_buttons(gui::Ui& ui, std::vector<std::string_view> const& labels);
 
 struct ButtonRow {
     std::optional<Deed>

@@ -83,7 +83,8 @@ void show_work(Ui& ui, ActionCard const& card, Opened& opened) {
     auto const* const command = card.as<session::card_kind::FfmpegCommand>();
     auto const show_command = [&] {
         show_inset(ui, "command", [&](Ui& box) {
-            widgets::add_small_widget(box, card.shown_command(), theme::palette_for(ui.context()).ink_1);
+            box.label(card.shown_command(), gui::body(13), theme::palette_for(ui.context()).ink_1,
+                      {.whole_words = true});
         });
     };
     if (command && command->assembly) {
@@ -118,11 +119,10 @@ void show_preset_editor(Ui& ui, ActionCard const& card, Opened& opened, session:
     auto const field = widgets::text_field(ui, *opened.preset, tr("Card.PresetName"));
     if (std::exchange(opened.focus_preset, false)) ui.context().focus(field.id);
     auto const name = core::settings::check_preset_name(*opened.preset);
-    Ui row = ui.child(ui.place({ui.rest().width(), 34}), "preset", gui::Flow::Right);
-    Ui save = row.disabled(!name);
+    auto const places = place_buttons(ui, {tr("Card.PresetSave"), tr("Card.Cancel")});
+    Ui save = places[0].disabled(!name), cancel = places[1];
     bool const wanted = widgets::relief_button(save, tr("Card.PresetSave"), ButtonKind::Primary).clicked;
-    row.place(save.used());
-    bool const cancelled = widgets::relief_button(row, tr("Card.Cancel"), ButtonKind::Secondary).clicked;
+    bool const cancelled = widgets::relief_button(cancel, tr("Card.Cancel"), ButtonKind::Secondary).clicked;
     bool const entered = field.focused && ui.take(gui::Key::Enter) > 0;
     if (name && (wanted || entered))
         wishes.push(session::wish::KeepPreset{.name = *name, .command = card.command_line});

@@ -27,6 +27,20 @@ TEST(Text, IsCutToItsRowsAndKeepsItsRowHeightInEveryScript) {
     EXPECT_GT(context.layout("longwordwithoutanyspace", body(15), {.width = 60}).rows(), 1);
 }
 
+TEST(Text, KeepsWordsWholeWhereTheyFit) {
+    Context context;
+    auto const lay_out = [&](std::string_view text, float width) {
+        return context.layout(text, body(15), {.width = width, .whole_words = true});
+    };
+    float const width = context.layout("ffmpeg -i a-", body(15)).width() + 1;
+    EXPECT_EQ(lay_out("ffmpeg -i a-b", width).width(), context.layout("ffmpeg -i", body(15)).width());
+    EXPECT_EQ(lay_out("ffmpeg -i a-b", width).rows(), 2);
+    EXPECT_EQ(lay_out("a\nb c", 1000).rows(), 2);
+    TextLayout const path = lay_out("-i /films/2026/holidays/beach/evening.mp4", width);
+    EXPECT_GT(path.rows(), 2);
+    EXPECT_LE(path.width(), width);
+}
+
 TEST(Text, CentresEachOfItsRows) {
     Context context;
     std::string_view const text = "i\nWWWW"; // one layout must not pass for the other
