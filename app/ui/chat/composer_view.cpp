@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace AiSelkwin::ui::chat {
 
@@ -38,22 +39,6 @@ float room_for_buttons(ChatView const& chat) {
     return chat.answering() ? 102 : 70;
 }
 
-struct RoundButton {
-    std::string_view name;
-    std::string_view hint; // what the tooltip says
-    ButtonKind kind = ButtonKind::Secondary;
-};
-
-bool show_button(Ui const& ui, Rect place, RoundButton const& button,
-                 gui::FunctionRef<void(Painter const&, Point, Colour)> glyph) {
-    auto const response = ui.sense(place, button.name, gui::Senses::Button,
-                                   {.role = gui::Role::Button, .name = std::string(button.name)});
-    auto const face = widgets::paint_button(ui, response, button.kind, 8);
-    glyph(ui.painter(), face.rect.centre(), face.ink);
-    ui.tooltip(response, button.hint);
-    return response.clicked;
-}
-
 void paint_arrow(Painter const& painter, Point c, Colour ink) {
     painter.line({c + Point{0, 5.5f}, c + Point{0, -5.5f}}, 1.8f, ink);
     painter.line({c + Point{-4.5f, -1}, c + Point{0, -5.5f}, c + Point{4.5f, -1}}, 1.8f, ink);
@@ -73,28 +58,49 @@ void paint_camera(Painter const& painter, Point c, Colour ink) {
                  line, ink);
 }
 
+// When the answer ends, the capture moves to where Stop was. For a moment a click there goes nowhere: it was
+// meant for Stop.
+struct StopButton {
+    bool shown = false;
+    gui::Instant gone{};
+};
+void catch_late_stop(Ui const& panel, Rect stop, bool answering) {
+    constexpr gui::Seconds moment{0.6};
+    gui::Context& context = panel.context();
+    auto& button = context.memory<StopButton>(panel.id("stop-button"));
+    if (std::exchange(button.shown, answering) && !answering) button.gone = context.now();
+    gui::Seconds const left = moment - (context.now() - button.gone);
+    if (answering || left <= gui::Seconds(0)) return;
+    panel.sense(stop, "late-stop", gui::Senses::Nothing, {});
+    context.repaint_after(left);
+}
+
 void show_buttons(Ui const& panel, Rect composer, ChatView& chat, gui::Id field) {
-    constexpr float side = 28, step = 32;
+    constexpr float side = 28, step = 32, radius = 8;
     Rect place = Rect::at({composer.right - side - 6, composer.bottom - side - 6}, {side, side});
     Rect const send = place;
     bool const answering = chat.answering();
     Rect const stop = place = place.moved({-step, 0});
     if (answering) place = place.moved({-step, 0});
 
-    auto const capture = tr("Chat.CaptureFrame");
-    if (show_button(panel.disabled(!chat.can_capture()), place, {capture, capture}, paint_camera))
+    auto const clicked = [&](Rect where, bool enabled, widgets::IconButton const& button, auto const& glyph) {
+        return widgets::icon_button(panel.disabled(!enabled), where, button, glyph).clicked;
+    };
+    if (clicked(place, chat.can_capture(), {.name = tr("Chat.CaptureFrame"), .radius = radius}, paint_camera))
         chat.capture_frame();
-    if (answering && show_button(panel.disabled(chat.stopping()), stop, {tr("Chat.Stop"), tr("Chat.Stop")},
-                                 paint_square)) {
+    catch_late_stop(panel, stop, answering);
+    if (answering &&
+        clicked(stop, !chat.stopping(), {.name = tr("Chat.Stop"), .radius = radius}, paint_square)) {
         chat.stop();
         panel.context().focus(field); // the button goes, and who stops an answer has something else to say
     }
     bool const ready = chat.can_send();
     bool const loading = chat.hold() == session::Hold::HistoryLoading;
-    RoundButton const button{.name = tr("Chat.Send"),
-                             .hint = tr(loading ? "Chat.HistoryLoadingSend" : "Chat.Send"),
-                             .kind = ready ? ButtonKind::Primary : ButtonKind::Secondary};
-    if (show_button(panel.disabled(!ready), send, button, paint_arrow) && chat.submit_input())
+    widgets::IconButton const button{.name = tr("Chat.Send"),
+                                     .kind = ready ? ButtonKind::Primary : ButtonKind::Secondary,
+                                     .radius = radius,
+                                     .hint = tr(loading ? "Chat.HistoryLoadingSend" : "Chat.Send")};
+    if (clicked(send, ready, button, paint_arrow) && chat.submit_input())
         panel.context().focus(field); // whoever writes goes on writing
 }
 

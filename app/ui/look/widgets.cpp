@@ -133,7 +133,7 @@ Response icon_button(Ui const& ui, Rect rect, IconButton const& button,
                                        {gui::Role::Button, std::string(button.name)});
     auto const face = paint_button(ui, response, button.kind, button.radius);
     glyph(ui.painter(), face.rect.centre(), face.ink);
-    ui.tooltip(response, button.name);
+    ui.tooltip(response, button.hint);
     return response;
 }
 

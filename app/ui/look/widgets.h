@@ -26,12 +26,12 @@ float button_width(gui::Context&, std::string_view label, float minimum_width = 
 // The common width of the segments of a choice or of the tabs of a bar.
 float measure_items(gui::Context&, std::span<std::string const> labels, float minimum_width = 0);
 
-// A button with a drawn glyph in place of its name, which becomes the tooltip. `glyph` is given the middle of
-// the face and the ink.
+// A button with a drawn glyph in place of its name. `glyph` is given the middle of the face and the ink.
 struct IconButton {
     std::string_view name;
     ButtonKind kind = ButtonKind::Secondary;
     float radius = 10;
+    std::string_view hint = name; // the tooltip
 };
 gui::Response
 icon_button(gui::Ui const&, gui::Rect, IconButton const&,

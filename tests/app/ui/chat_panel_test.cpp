@@ -121,6 +121,20 @@ TEST(ChatPanel, GoesOnWithACutAnswerAndLeavesTheComposerAlone) {
     EXPECT_FALSE(bench.context.last().named(tr("Chat.Continue")));
 }
 
+TEST(ChatPanel, LetsALateClickOnStopCaptureNothing) {
+    Bench bench;
+    bench.server.answer({.text = {"Done."}});
+    bench.say("Cut it");
+    auto const& shown = bench.context.last();
+    auto const capture = tr("Chat.CaptureFrame");
+    ASSERT_TRUE(shown.named(capture));
+    gui::Point const at = shown.named(capture)->rect.centre(); // where Stop was
+    EXPECT_NE(shown.under(at)->access.name, capture);
+    bench.context.frame({.now = bench.context.now() + std::chrono::seconds(1), .size = bench.size},
+                        bench.draw);
+    EXPECT_EQ(bench.context.last().under(at)->access.name, capture);
+}
+
 TEST(ChatPanel, FindsWordsAndBringsThemIntoView) {
     Bench bench;
     std::string const long_answer = std::string(60, '\n').insert(0, "top") + "bottom";
