@@ -165,5 +165,45 @@ TEST(CardView, WorksOnABatchAsFarAsTheUserAgrees) {
     EXPECT_EQ(fs::file_size(bench.folder.path() / "film.mkv"), 12) << "not agreed to";
 }
 
+// Nothing on the card comes closer to its edge than its margin, in any language.
+void expect_room(Bench& bench, std::string_view state) {
+    float const edge = bench.size.width - 12;
+    for (auto const language : {"fr", "es", "en"}) {
+        core::i18n::set_language(language);
+        bench.frame();
+        bench.frame();
+        for (auto const& text : bench.context.last().texts)
+            EXPECT_LE(text.rect.right, edge + 0.5f) << state << ", " << language << ": " << text.text;
+        for (auto const& control : bench.context.last().controls)
+            EXPECT_TRUE(control.rect.right <= edge || control.access.role == gui::Role::Area)
+                << state << ", " << language << ": " << control.access.name;
+    }
+}
+
+TEST(CardView, FitsTheNarrowestChatInEveryLanguage) {
+    Bench bench;
+    bench.size.width = 164;
+    bench.cut("-ss 1 -t 1 -c copy", "cut.mp4");
+    expect_room(bench, "ready");
+    bench.click(tr("Card.SavePreset"));
+    expect_room(bench, "with the preset's name");
+    bench.click(tr("Card.Run"));
+    expect_room(bench, "running");
+    bench.until([&] { return bench.card().state() == CardState::Done; });
+    expect_room(bench, "done");
+    bench.cut("-ss 1 -t 1 -c copy", "cut.mp4");
+    expect_room(bench, "question");
+    bench.cut("-vf crop=5000:5000", "crop.mp4");
+    bench.click(tr("Card.Run"));
+    bench.until([&] { return bench.card().state() == CardState::Failed; });
+    bench.frame();
+    bench.click(tr("Card.Details"));
+    expect_room(bench, "failed");
+    fs::copy_file(aiselkwin_tests::small_film(), bench.folder.path() / "second.mp4");
+    bench.folder.file("film.mkv", "here already");
+    bench.cut("-c copy", "{name}.mkv", R"(,"batch":["film.mp4","second.mp4"])");
+    expect_room(bench, "batch");
+}
+
 } // namespace
 } // namespace AiSelkwin::ui::cards
