@@ -66,8 +66,8 @@ Response show_text_field(Ui& ui, Text& text, std::string_view hint, OwnSalt cons
     Response const response = edit(ui, field, salt.value_or(hint), text, options);
     if (text.empty()) {
         Rect const inside = field.without(options.margins);
-        paint_at_left(ui.clipped(inside), inside, ui.layout(hint, field_text, {.width = inside.width()}),
-                      palette.ink_3);
+        paint_at_left(ui.clipped(inside), inside,
+                      ui.layout(hint, field_text, {.width = inside.width(), .rows = 1}), palette.ink_3);
     }
     if (response.focused) paint_focus_ring(ui, field, radius);
     return response;
