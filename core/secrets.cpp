@@ -50,9 +50,9 @@ std::string text_of(KeyStoreError const& error) {
 }
 
 std::expected<std::optional<SecretText>, KeyStoreError>
-CredentialStoreBackend::get(std::string const& provider, Prompt prompt) {
+CredentialStoreBackend::get(std::string const& provider, Prompt prompt, CancelToken const& token) {
     auto const name = TRY(entry_name(provider));
-    auto key = platform::find_secret(name, prompt);
+    auto key = platform::find_secret(name, prompt, token);
     if (!key) return std::unexpected(error_of(std::move(key).error()));
     if (*key && !text::is_valid_utf8((*key)->view()))
         return std::unexpected(StoreRefused{"the stored key is not UTF-8 text"});
@@ -89,9 +89,9 @@ template <class Call> auto KeyStore::ask(std::string_view provider, Prompt promp
     return result;
 }
 
-std::expected<std::optional<SecretText>, KeyStoreError> KeyStore::get_key(std::string_view provider,
-                                                                          Prompt prompt) const {
-    return ask(provider, prompt, [&](std::string const& id) { return backend_->get(id, prompt); });
+std::expected<std::optional<SecretText>, KeyStoreError>
+KeyStore::get_key(std::string_view provider, Prompt prompt, CancelToken const& token) const {
+    return ask(provider, prompt, [&](std::string const& id) { return backend_->get(id, prompt, token); });
 }
 
 std::expected<void, KeyStoreError> KeyStore::set_key(std::string_view provider, SecretText const& key,

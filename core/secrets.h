@@ -3,6 +3,7 @@
 // The API keys, one for each provider. They live in the desktop's keyring and nowhere else. The calls block:
 // never make one on the window's thread.
 
+#include "core/base/cancel.h"
 #include "core/base/secret_text.h"
 #include "core/platform/secret_store.h"
 
@@ -34,7 +35,7 @@ class SecretBackend {
 public:
     virtual ~SecretBackend() = default;
     [[nodiscard]] virtual std::expected<std::optional<SecretText>, KeyStoreError>
-    get(std::string const& provider, Prompt prompt) = 0;
+    get(std::string const& provider, Prompt prompt, CancelToken const& token) = 0;
     [[nodiscard]] virtual std::expected<void, KeyStoreError> set(std::string const& provider,
                                                                  SecretText const& key, Prompt prompt) = 0;
     [[nodiscard]] virtual std::expected<void, KeyStoreError> remove(std::string const& provider,
@@ -43,8 +44,8 @@ public:
 
 class CredentialStoreBackend : public SecretBackend {
 public:
-    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const& provider,
-                                                                Prompt prompt) override;
+    std::expected<std::optional<SecretText>, KeyStoreError> get(std::string const& provider, Prompt prompt,
+                                                                CancelToken const& token) override;
     std::expected<void, KeyStoreError> set(std::string const& provider, SecretText const& key,
                                            Prompt prompt) override;
     std::expected<void, KeyStoreError> remove(std::string const& provider, Prompt prompt) override;
@@ -56,8 +57,9 @@ class KeyStore {
 public:
     explicit KeyStore(std::unique_ptr<SecretBackend> backend) : backend_(std::move(backend)) {}
 
+    // Work that was cancelled leaves at once, also while the desktop asks for the keyring's password.
     [[nodiscard]] std::expected<std::optional<SecretText>, KeyStoreError>
-    get_key(std::string_view provider, Prompt prompt = Prompt::Never) const;
+    get_key(std::string_view provider, Prompt prompt = Prompt::Never, CancelToken const& token = {}) const;
     [[nodiscard]] std::expected<void, KeyStoreError> set_key(std::string_view provider, SecretText const& key,
                                                              Prompt prompt = Prompt::Never) const;
     [[nodiscard]] std::expected<void, KeyStoreError> delete_key(std::string_view provider,

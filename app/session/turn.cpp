@@ -7,9 +7,9 @@
 #include "core/ffmpeg/hw.h"
 #include "core/net/client.h"
 #include "core/providers/vision.h"
+#include "core/runtime.h"
 #include "core/whisper_models.h"
 
-#include <type_traits>
 #include <utility>
 
 namespace AiSelkwin::session {
@@ -23,16 +23,6 @@ using core::ffmpeg::catalog::Catalog;
 using providers::ProviderError;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
-
-// The disk, ffmpeg and a person who looks for a password listen to no token. Once the user stops the turn, they are
-// left behind. None: the work died.
-template <class Work> auto wait_for(std::string thread_name, Work work, core::CancelToken const& token) {
-    using Result = std::invoke_result_t<Work&>;
-    auto [sender, results] = core::channel<Result>();
-    auto body = [work, sender = std::move(sender)] { sender.send(work()); };
-    if (!core::start_thread(std::move(thread_name), std::move(body))) return std::optional<Result>(work());
-    return results.receive(token);
-}
 
 // The turn never waits for the probe, which fills what later turns read.
 std::optional<std::vector<std::string>> hardware_encoders(std::filesystem::path const& ffmpeg,
@@ -58,27 +48,22 @@ std::optional<std::string> installed_speech_model(SpeechModelChoice const& choic
                                                                     : std::nullopt;
 }
 
+// ffmpeg listens to no token while it lists what it can do: a turn that is stopped leaves it behind.
 std::shared_ptr<Catalog const> catalog_of(TurnRequest const& request, core::CancelToken const& token) {
     if (!request.ffmpeg) return std::make_shared<Catalog const>();
-    auto catalog = wait_for(
-        "slk-catalog",
-        [catalogs = request.services.catalogs, ffmpeg = *request.ffmpeg] { return catalogs->of(ffmpeg); },
-        token);
-    return catalog ? *std::move(catalog) : std::make_shared<Catalog const>();
+    auto const look = [catalogs = request.services.catalogs,
+                       ffmpeg = *request.ffmpeg](core::CancelToken const&) { return catalogs->of(ffmpeg); };
+    auto looking = core::runtime::spawn_cancellable("slk-catalog", {}, look);
+    if (!looking) return look(token);
+    return looking->result.receive(token).value_or(std::make_shared<Catalog const>());
 }
 
 std::optional<core::SecretText> read_key(TurnRequest const& request, core::CancelToken const& token) {
     auto const& entry = *request.provider.entry;
     if (!request.services.keys || entry.auth == providers::AuthKind::None) return std::nullopt;
-    auto key = wait_for(
-        "slk-key",
-        [keys = request.services.keys, id = entry.id] {
-            return keys->get_key(id, core::secrets::Prompt::Allowed);
-        },
-        token);
-    if (key && *key) return **std::move(key);
-    logger.warn("chat: the key of {} could not be read: {}", entry.id,
-                key ? core::secrets::text_of(key->error()) : "no answer");
+    auto key = request.services.keys->get_key(entry.id, core::secrets::Prompt::Allowed, token);
+    if (key) return *std::move(key);
+    logger.warn("chat: the key of {} could not be read: {}", entry.id, core::secrets::text_of(key.error()));
     return std::nullopt;
 }
 

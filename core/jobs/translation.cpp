@@ -57,18 +57,18 @@ lines_to_translate(subtitles::SubtitleDocument const& document) {
 }
 
 // The key may be missing or out of reach: if the provider needs it, the first request says so.
-std::optional<SecretText> read_key(TranslationProvider const& provider) {
+std::optional<SecretText> read_key(TranslationProvider const& provider, CancelToken const& token) {
     if (provider.entry->key == providers::KeyNeed::NotNeeded || !provider.keys) return std::nullopt;
-    auto key = provider.keys->get_key(provider.entry->id, secrets::Prompt::Allowed);
+    auto key = provider.keys->get_key(provider.entry->id, secrets::Prompt::Allowed, token);
     if (key) return *std::move(key);
     logger.warn("translate: {}: the key could not be read: {}", provider.entry->id,
                 secrets::text_of(key.error()));
     return std::nullopt;
 }
 
-std::expected<Connection, Failure> connect(TranslationProvider const& provider) {
+std::expected<Connection, Failure> connect(TranslationProvider const& provider, CancelToken const& token) {
     auto const& entry = *provider.entry;
-    auto key = read_key(provider);
+    auto key = read_key(provider, token);
     auto address = provider.server_address;
     if (!address) {
         auto const known = providers::catalog::base_url_for(entry, provider.local_server);
@@ -111,7 +111,7 @@ std::expected<WorkResult, Failure> translate_subtitles(TranslationRequest const&
     throw_if_cancelled(token);
     auto const lines = TRY(lines_to_translate(document));
     progress->total = lines.size();
-    auto connection = TRY(connect(provider));
+    auto connection = TRY(connect(provider, token));
     BatchTranslator translator(std::move(connection), request.target_language, timings, progress);
 
     auto const batches = plan_batches(translatable_cues(document.cues));

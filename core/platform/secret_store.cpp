@@ -62,29 +62,32 @@ Attributes attributes_of(SecretName const& name) {
 }
 
 // The library's blocking calls can be cancelled, but not every step of theirs listens. So each runs on a
-// thread of its own, and the caller waits no longer than the limit.
+// thread of its own, and the caller waits no longer than the limit, or until its token asks.
 template <class Value> using Answer = std::expected<Value, SecretStoreError>;
 template <class Value> using Question = std::function<Answer<Value>(Prompt, GCancellable*)>;
 template <class Value>
-Answer<Value> within_limit(std::chrono::seconds limit, Prompt prompt, Question<Value> const& ask) {
+Answer<Value> within_limit(std::chrono::seconds limit, Prompt prompt, Question<Value> const& ask,
+                           CancelToken const& token) {
     std::shared_ptr<GCancellable> const cancellable(g_cancellable_new(), g_object_unref);
+    std::unique_ptr<GCancellable, decltype(&g_cancellable_cancel)> const until_left(cancellable.get(),
+                                                                                    g_cancellable_cancel);
     auto [sender, answers] = channel<Answer<Value>>();
     auto const thread =
         start_thread("slk-keyring", [ask, prompt, sender = std::move(sender), cancellable]() mutable {
             sender.send(ask(prompt, cancellable.get()));
         });
     if (!thread) return std::unexpected(unavailable(thread.error().detail));
-    if (auto answer = answers.receive_for(limit)) return *std::move(answer);
-    g_cancellable_cancel(cancellable.get());
+    if (auto answer = answers.receive_for(limit, token)) return *std::move(answer);
     return std::unexpected(unavailable("no answer in time"));
 }
 
 // The long wait is for a dialog that is there: first the keyring has to say that it needs one.
-template <class Value> Answer<Value> ask_keyring(Prompt prompt, Question<Value> const& ask) {
-    auto answer = within_limit(service_limit, Prompt::Never, ask);
+template <class Value>
+Answer<Value> ask_keyring(Prompt prompt, Question<Value> const& ask, CancelToken const& token = {}) {
+    auto answer = within_limit(service_limit, Prompt::Never, ask, token);
     if (answer || answer.error().kind != SecretStoreError::Kind::Locked || prompt == Prompt::Never)
         return answer;
-    return within_limit(person_limit, prompt, ask);
+    return within_limit(person_limit, prompt, ask, token);
 }
 
 // A fresh connection each time: a keyring service that was restarted knows nothing of older ones.
@@ -136,10 +139,10 @@ Answer<Owned<SecretCollection>> default_keyring(SecretService* service, Prompt p
 
 } // namespace
 
-std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name,
-                                                                       Prompt prompt) {
+std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name, Prompt prompt,
+                                                                       CancelToken const& token) {
     using Found = std::optional<SecretText>;
-    return ask_keyring<Found>(prompt, [name](Prompt now, GCancellable* cancellable) -> Answer<Found> {
+    auto const ask = [name](Prompt now, GCancellable* cancellable) -> Answer<Found> {
         auto const service = TRY(connect(cancellable));
         auto const items = TRY(search(service.get(), name, now, cancellable));
         if (items.empty()) return std::nullopt;
@@ -151,7 +154,8 @@ std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretNam
         gsize size = 0;
         char const* const bytes = secret_value_get(value.get(), &size);
         return SecretText({bytes, size});
-    });
+    };
+    return ask_keyring<Found>(prompt, ask, token);
 }
 
 std::expected<void, SecretStoreError> store_secret(SecretName const& name, SecretText const& secret,

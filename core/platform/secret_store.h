@@ -4,6 +4,7 @@
 // never makes the desktop ask for its password, and a service that does not answer is given up after a few
 // seconds.
 
+#include "core/base/cancel.h"
 #include "core/base/secret_text.h"
 
 #include <expected>
@@ -27,8 +28,9 @@ struct SecretStoreError {
 // person asked for by a click may make it ask; what the program does by itself never does.
 enum class Prompt { Never, Allowed };
 
-[[nodiscard]] std::expected<std::optional<SecretText>, SecretStoreError> find_secret(SecretName const& name,
-                                                                                     Prompt prompt);
+// A caller that is cancelled waits for no password: the dialog goes away.
+[[nodiscard]] std::expected<std::optional<SecretText>, SecretStoreError>
+find_secret(SecretName const& name, Prompt prompt, CancelToken const& token = {});
 [[nodiscard]] std::expected<void, SecretStoreError> store_secret(SecretName const& name,
                                                                  SecretText const& secret, Prompt prompt);
 [[nodiscard]] std::expected<void, SecretStoreError> remove_secret(SecretName const& name,

@@ -99,10 +99,11 @@ std::expected<void, TranscriptionError> check_size(Sound const& sound, std::stri
 }
 
 std::expected<std::vector<net::client::Header>, TranscriptionError>
-key_header(providers::ProviderEntry const& provider, secrets::KeyStore const* keys) {
+key_header(providers::ProviderEntry const& provider, secrets::KeyStore const* keys,
+           CancelToken const& token) {
     std::optional<SecretText> key;
     if (keys) {
-        auto stored = keys->get_key(provider.id, secrets::Prompt::Allowed);
+        auto stored = keys->get_key(provider.id, secrets::Prompt::Allowed, token);
         if (!stored)
             return failed(
                 fmt::format("the key of {} cannot be read: {}", provider.name, text_of(stored.error())));
@@ -164,7 +165,7 @@ CloudTranscriber::transcribe(TranscriptionRequest const& request, TranscriptionP
     Sound sound{request.media, uncompressed};
     if (ffmpeg_) sound = TRY(compressed(*ffmpeg_, request, progress, token));
     TRY(check_size(sound, service_->provider->name));
-    auto headers = TRY(key_header(*service_->provider, keys_.get()));
+    auto headers = TRY(key_header(*service_->provider, keys_.get(), token));
     auto const bytes = files::read_file(sound.path);
     if (!bytes) return std::unexpected(Io{bytes.error().text()});
 

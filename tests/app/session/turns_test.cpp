@@ -94,30 +94,6 @@ TEST(Turns, SayWhichKeyIsMissing) {
     EXPECT_EQ(bench.texts().back(), tr_args("Chat.NoApiKey", {"OpenAI"}));
 }
 
-// A desktop that asks for the keyring's password, and nobody types it.
-class AwaitedKeyring : public core::secrets::SecretBackend {
-public:
-    explicit AwaitedKeyring(aiselkwin_tests::Gate& gate) : gate_(gate) {}
-    std::expected<std::optional<core::SecretText>, core::secrets::KeyStoreError>
-    get(std::string const&, core::secrets::Prompt) override {
-        asked.open();
-        gate_.wait();
-        return std::nullopt;
-    }
-    std::expected<void, core::secrets::KeyStoreError> set(std::string const&, core::SecretText const&,
-                                                          core::secrets::Prompt) override {
-        return {};
-    }
-    std::expected<void, core::secrets::KeyStoreError> remove(std::string const&,
-                                                             core::secrets::Prompt) override {
-        return {};
-    }
-    static inline aiselkwin_tests::Gate asked;
-
-private:
-    aiselkwin_tests::Gate& gate_;
-};
-
 // Gives the time from the click to the end.
 std::chrono::milliseconds time_to_stop(ChatBench& bench) {
     auto const stopped = std::chrono::steady_clock::now();
@@ -130,17 +106,14 @@ std::chrono::milliseconds time_to_stop(ChatBench& bench) {
 
 TEST(Turns, StopAtOnceWhateverTheyWaitFor) {
     constexpr std::chrono::milliseconds at_once(1000); // usually a few; the machine may be busy
-    aiselkwin_tests::Gate password;
     {
-        ChatBench bench({.turns = {.keys = std::make_shared<core::secrets::KeyStore const>(
-                                       std::make_unique<AwaitedKeyring>(password))},
-                         .history_folder = {}});
+        aiselkwin_tests::Gate const asked;
+        ChatBench bench({.turns = {.keys = aiselkwin_tests::awaited_key(asked)}, .history_folder = {}});
         bench.say("Hello");
-        AwaitedKeyring::asked.wait();
+        asked.wait();
         EXPECT_LT(time_to_stop(bench), at_once);
         EXPECT_EQ(bench.chat.composer.text, "Hello");
     }
-    password.open();
 
     aiselkwin_tests::HttpServer silent;
     silent.script("/chat/completions",

@@ -239,6 +239,16 @@ TEST_F(TranslationJob, LeavesASilentProviderAndEndsAtOnceWhenCancelled) {
     EXPECT_THAT(files(), ElementsAre("film.en.srt"));
 }
 
+TEST_F(TranslationJob, WaitsForNoPasswordOnceCancelled) {
+    Gate const asked;
+    auto whom = provider(server.provider("openai").base_url);
+    whom.keys = awaited_key(asked);
+    auto job = start_job({.input = film_subtitles(3), .target_language = "fr"}, whom);
+    asked.wait();
+    job.cancel.request_stop();
+    EXPECT_EQ(job.results.receive().value().text, "the translation was cancelled: nothing was written");
+}
+
 TEST(TranslationOutput, TakesTheWishedNameOnlyWhereItIsSafe) {
     TemporaryFolder const folder;
     auto const input = folder.file("film.en.srt");

@@ -65,6 +65,10 @@ TEST(SecretStore, AServiceThatDoesNotAnswerIsGivenUp) {
     aiselkwin_tests::SilentKeyring const silent;
     EXPECT_EQ(find_secret(name, Prompt::Allowed).error().detail, "no answer in time");
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+
+    CancelFlag cancel;
+    cancel.request_stop();
+    EXPECT_THROW((void)find_secret(name, Prompt::Allowed, cancel.get_token()), Cancelled);
 }
 
 } // namespace

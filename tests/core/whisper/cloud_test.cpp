@@ -130,6 +130,19 @@ TEST_F(CloudTranscription, LeavesTheServerAtOnceWhenCancelled) {
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 
+TEST_F(CloudTranscription, WaitsForNoPasswordOnceCancelled) {
+    Gate const asked;
+    CloudService const service{providers::catalog::entry_by_id("groq"), server.url(), "m"};
+    auto task = runtime::spawn_cancellable("transcribe", {}, [&](CancelToken const& token) {
+        return CloudTranscriber(service, awaited_key(asked), {})
+            .transcribe(
+                {.media = sound, .model = Missing{}}, [](auto) {}, token);
+    });
+    asked.wait();
+    task->cancel.request_stop();
+    EXPECT_TRUE(std::holds_alternative<WasCancelled>(task->result.receive().value().error()));
+}
+
 TEST(CloudTranscriptionChoice, NeedsTheUsersConsentAndAServiceThatCanDoIt) {
     struct {
         std::optional<std::string> chosen;
