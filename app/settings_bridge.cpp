@@ -48,9 +48,10 @@ SettingsBridge::SettingsBridge(std::filesystem::path file, core::Wake wake) {
     messages_ = std::move(sender);
 }
 
-SettingsBridge::~SettingsBridge() {
+void SettingsBridge::stop_writer(std::chrono::steady_clock::time_point deadline) {
     messages_.close();
-    writer_.join();
+    if (!writer_.join_for(deadline - std::chrono::steady_clock::now()))
+        logger.warn("settings: the writer did not finish in time, left running");
 }
 
 void SettingsBridge::write_loop(std::filesystem::path const& file, core::Receiver<Message> messages,

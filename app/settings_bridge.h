@@ -7,6 +7,7 @@
 #include "core/base/thread.h"
 #include "core/settings.h"
 
+#include <chrono>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -37,12 +38,11 @@ class SettingsBridge {
 public:
     // A writer that cannot start leaves a bridge whose every save fails.
     SettingsBridge(std::filesystem::path file, core::Wake wake);
-    ~SettingsBridge(); // the last snapshot is on disk when this returns
-    SettingsBridge(SettingsBridge const&) = delete;
-    SettingsBridge& operator=(SettingsBridge const&) = delete;
 
     void save(Settings const& snapshot);
     core::Receiver<bool> send_settings(Settings const& snapshot); // for a caller that must know the outcome
+    // The last snapshot is still written, as far as the time allows; nothing is afterwards.
+    void stop_writer(std::chrono::steady_clock::time_point deadline);
 
     void wake_on_write_failure(); // the window has read that a save failed
     bool take_notice();           // true once: tell the user that changes last for this session only

@@ -6,6 +6,7 @@
 #include "app/settings_bridge.h"
 #include "core/settings.h"
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <utility>
@@ -29,9 +30,8 @@ public:
     }
 
     [[nodiscard]] Settings const& now() const { return settings_; }
-    [[nodiscard]] std::optional<std::filesystem::path> const& file() const {
-        return file_;
-    } // none: nothing is kept
+    // None: nothing is kept.
+    [[nodiscard]] std::optional<std::filesystem::path> const& file() const { return file_; }
 
     // `alter(settings)`; nothing is saved when it leaves them as they were.
     template <class Alter> void change(Alter const& alter) {
@@ -54,6 +54,9 @@ public:
     }
     // True once for each run of failures: tell the user that changes last for this session only.
     [[nodiscard]] bool take_notice() { return bridge_ && bridge_->take_notice(); }
+    void stop_writer(std::chrono::steady_clock::time_point deadline) { // the end of the program
+        if (bridge_) bridge_->stop_writer(deadline);
+    }
 
 private:
     Settings settings_;

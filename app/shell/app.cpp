@@ -25,8 +25,7 @@ using core::media::extensions::kind_of_extension;
 
 constexpr core::log::Logger logger{"AiSelkwin::app"};
 constexpr auto between_stored_positions = std::chrono::seconds(20);
-constexpr auto longest_saving = std::chrono::seconds(2); // at the exit
-constexpr auto longest_installation = std::chrono::milliseconds(1500);
+constexpr auto longest_installation = std::chrono::milliseconds(1500); // at the exit
 
 bool is_ordinary_run(command_line::RunWindow const& wanted) {
     return !wanted.script && !wanted.exit_after_first_frame &&
@@ -56,6 +55,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       player_(wake_, wishes_, markers_), files_(wake_, wishes_), keys_(services.chat.turns.keys, wake_),
       chat_(wake_, std::move(services.chat)), provider_address_(std::move(services.provider_address)),
       tell_desktop_(std::move(services.tell_desktop)), long_work_(services.long_work),
+      longest_saving_(services.longest_saving),
       updates_(settings_, wake_, std::move(services.update_service)),
       settings_page_(settings_, wishes_, keys_, updates_, wake_, provider_address_),
       first_start_(settings_, keys_, wake_, provider_address_), log_(started),
@@ -77,7 +77,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
     restore_last_video();
 }
 
-// The settings' last snapshot is written, and the sound card told to stop, as the members go.
+// The sound card is told to stop as the members go.
 App::~App() = default;
 
 void App::frame(gui::Ui& window) {
@@ -299,13 +299,14 @@ void App::on_exit() {
         });
     }
     remember_last_video(true);
-    chat_.cards().finish_by(now + longest_saving);
-    auto const deadline = std::chrono::steady_clock::now() + longest_saving;
+    chat_.cards().finish_by(now + longest_saving_);
+    auto const deadline = std::chrono::steady_clock::now() + longest_saving_;
     chat_.finish_by(deadline);
     markers_->stop_writer(deadline);
     files_.finish_by(deadline);
+    settings_.stop_writer(deadline);
     settings_page_.finish_by(now + longest_installation);
-    keys_.finish_by(now + longest_saving);
+    keys_.finish_by(now + longest_saving_);
 }
 
 } // namespace AiSelkwin::shell

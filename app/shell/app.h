@@ -53,7 +53,8 @@ struct AppServices {
     std::string update_service{core::addresses::update_service};
     std::function<void(std::string const& title, std::string const& text)> tell_desktop =
         platform::notify::show;
-    std::chrono::seconds long_work{30}; // worth telling people who look at another window
+    std::chrono::seconds long_work{30};     // worth telling people who look at another window
+    std::chrono::seconds longest_saving{2}; // at the exit
 };
 
 class App {
@@ -142,7 +143,7 @@ private:
     session::ChatView chat_;
     std::optional<std::string> provider_address_;
     std::function<void(std::string const&, std::string const&)> tell_desktop_;
-    std::chrono::seconds long_work_;
+    std::chrono::seconds long_work_, longest_saving_;
     ui::MainWindow main_window_;
     ui::chat::ChatPanel chat_panel_;
     ui::settings::Updates updates_;

@@ -111,7 +111,7 @@ ExitCode run_window(command_line::RunWindow const& wanted, ProgramStart const& s
     platform::ending::on_signal(window.closer());
     platform::ending::LostDisplay const lost_display([&app] {
         app->on_exit();
-        app.reset(); // which waits for the settings to be written
+        app.reset(); // and with it the previews' files
     });
     if (auto const shown = window.show(); !shown) return no_window(gui::to_text(shown.error()));
     auto const graphics_card = description_of(window.graphics_card());

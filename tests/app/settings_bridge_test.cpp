@@ -1,7 +1,9 @@
 #include "app/settings_bridge.h"
+#include "tests/support/http_server.h"
+#include "tests/support/log_lines.h"
 #include "tests/support/temporary_folder.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace AiSelkwin::settings_bridge {
 namespace {
@@ -15,16 +17,31 @@ Settings with_volume(std::uint8_t volume) {
 TEST(SettingsBridge, WritesTheNewestSnapshotBeforeItGoes) {
     aiselkwin_tests::TemporaryFolder const folder;
     auto const file = folder.path() / "config.v2.json";
-    core::Receiver<bool> first, second;
-    {
-        SettingsBridge bridge(file, {});
-        first = bridge.send_settings(with_volume(10));
-        second = bridge.send_settings(with_volume(20));
-        bridge.save(with_volume(30));
-    }
+    SettingsBridge bridge(file, {});
+    auto first = bridge.send_settings(with_volume(10));
+    auto second = bridge.send_settings(with_volume(20));
+    bridge.save(with_volume(30));
+    bridge.stop_writer(std::chrono::steady_clock::now() + std::chrono::seconds(60));
     EXPECT_EQ(core::settings::load(file).first.volume, 30);
     EXPECT_EQ(first.receive(), true);
     EXPECT_EQ(second.receive(), true);
+}
+
+TEST(SettingsBridge, ADiskThatDoesNotAnswerKeepsNobodyAtTheEnd) {
+    aiselkwin_tests::LogLines lines;
+    aiselkwin_tests::TemporaryFolder const folder;
+    aiselkwin_tests::Gate const stuck, disk;
+    core::WakeSource const window([=] { // the writer calls it, and stands here as it would at the disk
+        stuck.open();
+        disk.wait();
+    });
+    SettingsBridge bridge(folder.path() / "config.v2.json", window.wake());
+    auto saved = bridge.send_settings(with_volume(10));
+    stuck.wait();
+    bridge.stop_writer(std::chrono::steady_clock::now());
+    EXPECT_THAT(lines.take(), testing::ElementsAre(testing::HasSubstr("did not finish in time")));
+    disk.open();
+    EXPECT_EQ(saved.receive(), true);
 }
 
 TEST(SettingsBridge, TellsTheUserOnceForEachRunOfFailures) {

@@ -41,7 +41,8 @@ public:
                              },
                          .markers_folder = folder.path() / "markers",
                          .chat = {.turns = {.keys = aiselkwin_tests::one_key("key-1")},
-                                  .history_folder = folder.path() / "conversations"}};
+                                  .history_folder = folder.path() / "conversations"},
+                         .longest_saving = std::chrono::seconds(60)}; // the machine may be busy
 
     ~AppBench() {
         if (app) app->on_exit();
