@@ -1,8 +1,8 @@
 #pragma once
 
 // Everything a person chooses that outlives a session, and the file that keeps it. API keys are never part of
-// it. A record that was read is repaired field by field; a file that cannot be used at all is set aside, not
-// overwritten.
+// it. Values outside their rules are repaired one by one. A file that is damaged, be it one value of the wrong
+// type, is not guessed at: it is set aside whole under another name, and the defaults are used.
 
 #include "core/base/json.h"
 #include "core/files.h"

@@ -19,8 +19,8 @@ struct ProviderEntry {
     std::optional<unsigned> legacy_index; // the number under which the older desktop edition stored it
     std::string_view id;                  // the key in the settings and in the credential store
     std::string_view name;
-    std::string_view base_address; // without a trailing "/"
-    std::optional<std::string_view> key_page;
+    std::string_view base_address;                 // without a trailing "/"
+    std::optional<std::string_view> key_page;      // where its keys are made; none for keyless servers
     std::optional<std::string_view> default_model; // none where the user must choose
     AddressKind address;
     KeyNeed key;

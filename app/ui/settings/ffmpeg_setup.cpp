@@ -18,7 +18,6 @@ using gui::Rect;
 namespace {
 
 constexpr log::Logger logger{"AiSelkwin::ui::ffmpeg_setup"};
-constexpr char const* getting = "slk-ffmpeg-get";
 constexpr float gap = 14, button_height = 34;
 
 } // namespace

@@ -44,11 +44,12 @@ public:
     void found(Location location); // also by others, such as the opening of a video
     void not_found();
     [[nodiscard]] Presence const& presence() const { return presence_; }
-    [[nodiscard]] bool downloading() const { return tasks_.running("slk-ffmpeg-get"); }
+    [[nodiscard]] bool downloading() const { return tasks_.running(getting); }
 
     void show(gui::Ui& ui); // why there is no player, and what to do
 
 private:
+    static constexpr char const* getting = "slk-ffmpeg-get";
     struct Search {
         aiselkwin_core::ffmpeg::locate::FfmpegSearch where;
         std::optional<std::filesystem::path> folder_to_save;

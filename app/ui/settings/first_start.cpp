@@ -1,6 +1,5 @@
 #include "app/ui/settings/first_start.h"
 
-#include "app/ui/settings/provider_tab.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
 #include "core/legacy/keys.h"
@@ -19,8 +18,6 @@ namespace probe = core::providers::probe;
 using core::secrets::KeyStore;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::onboarding_view"};
-constexpr char const* looking_for_keys = "slk-first-start";
-constexpr char const* test_task = "slk-first-test";
 
 // The keyring is never made to ask for its password: nobody has asked for anything yet.
 bool has_keys(KeyStore const& keyring) {

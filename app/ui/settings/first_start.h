@@ -9,7 +9,6 @@
 #include "app/ui/settings/api_keys.h"
 #include "app/ui/settings/model_picker.h"
 
-#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -25,7 +24,7 @@ public:
 
     // At the start. The older edition's keys are taken over in any case.
     void look_for_keys(bool may_open);
-    [[nodiscard]] bool looking() const { return tasks_.running("slk-first-start"); }
+    [[nodiscard]] bool looking() const { return tasks_.running(looking_for_keys); }
     void take_in() { tasks_.take_in(); }
 
     [[nodiscard]] bool is_open() const { return page_.has_value(); }
@@ -33,6 +32,8 @@ public:
     std::optional<std::string> show(gui::Ui const& window);
 
 private:
+    static constexpr char const* looking_for_keys = "slk-first-start";
+    static constexpr char const* test_task = "slk-first-test";
     using Provider = core::providers::ProviderEntry;
     enum class Step : std::uint8_t { Provider, Key, Examples };
     struct Page {
@@ -56,7 +57,7 @@ private:
 
     void choose(Provider const& provider);
     void forget_test();
-    [[nodiscard]] bool testing() const { return tasks_.running("slk-first-test"); }
+    [[nodiscard]] bool testing() const { return tasks_.running(test_task); }
     void test();
     void take_listing(std::optional<ModelList> listing);
     void save();
@@ -64,7 +65,6 @@ private:
 
     void show_heading(gui::Ui& page);
     void show_providers(gui::Ui& card);
-    void show_other_providers(gui::Ui& card);
     void show_key(gui::Ui& card);
     void show_key_row(gui::Ui row);
     std::optional<std::string> show_examples(gui::Ui& card);

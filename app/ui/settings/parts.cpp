@@ -1,6 +1,7 @@
 #include "app/ui/settings/parts.h"
 
-#include "app/ui/look/relief.h"
+#include "app/ui/look/widgets.h"
+#include "core/i18n.h"
 
 #include <algorithm>
 
@@ -32,6 +33,19 @@ void card(gui::Ui& area, gui::Salt salt, gui::FunctionRef<void(gui::Ui&)> conten
 
 gui::Ui row(gui::Ui& card, gui::Salt salt) {
     return card.child(card.place({card.rest().width(), row_height}), salt, gui::Flow::Right);
+}
+
+bool key_field(gui::Ui& row, aiselkwin_core::SecretText& key, bool& shown, std::string_view name,
+               float button_minimum, float beside) {
+    auto const label = aiselkwin_core::i18n::tr(shown ? "Settings.HideKey" : "Settings.ShowKey");
+    float const button = widgets::button_width(row.context(), label, button_minimum);
+    float const width = std::max(row.rest().width() - button - 8 - beside, 80.f);
+    gui::Ui field = row.child(row.place({width, row_height}), "key");
+    bool const changed = widgets::text_field(field, key, name, {}, !shown).changed;
+    if (widgets::relief_button(row, label, widgets::ButtonKind::Secondary, button_minimum, "show key")
+            .clicked)
+        shown = !shown;
+    return changed;
 }
 
 } // namespace AiSelkwin::ui::settings

@@ -4,6 +4,9 @@
 // them.
 
 #include "app/gui/ui.h"
+#include "core/base/secret_text.h"
+
+#include <string_view>
 
 namespace AiSelkwin::ui::settings {
 
@@ -19,5 +22,9 @@ gui::Rect show_cards(gui::Ui& page, gui::Salt, gui::FunctionRef<void(gui::Ui&)> 
 void card(gui::Ui& area, gui::Salt, gui::FunctionRef<void(gui::Ui&)> content);
 // Its controls go from left to right.
 gui::Ui row(gui::Ui& card, gui::Salt);
+// A field for an API key, and the button that shows what is in it. They leave the width `beside` free. True
+// when the user has changed the key.
+bool key_field(gui::Ui& row, aiselkwin_core::SecretText& key, bool& shown, std::string_view name,
+               float button_minimum, float beside = 0);
 
 } // namespace AiSelkwin::ui::settings

@@ -7,7 +7,6 @@
 #include "core/i18n.h"
 #include "core/providers/base_address.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace AiSelkwin::ui::settings {
@@ -18,14 +17,15 @@ namespace catalog = core::providers::catalog;
 using core::i18n::tr;
 using core::providers::AddressKind;
 
-} // namespace
-
+// What the settings say, or else what the provider is usually asked for.
 std::string model_of(core::providers::ProviderEntry const& provider,
                      std::map<std::string, std::string> const& models) {
     auto const chosen = models.find(std::string(provider.id));
     if (chosen != models.end() && !core::text::trim(chosen->second).empty()) return chosen->second;
     return std::string(provider.default_model.value_or(""));
 }
+
+} // namespace
 
 void ProviderTab::open(core::settings::Settings const& settings) {
     draft_ = {.models = settings.provider_models, .server_address = settings.ollama_base_url};
@@ -144,24 +144,13 @@ void ProviderTab::show_key_or_address(gui::Ui row) {
         gui::Ui field = row.child(row.rest(), "address");
         widgets::text_field(field, draft_.server_address, tr("Settings.OllamaUrl"));
     } else if (takes_key(*draft_.provider)) {
-        show_key(row);
+        if (!key_field(row, draft_.key, draft_.key_shown, tr("Settings.ApiKey"), 90)) return;
+        draft_.key_typed = true;
+        draft_.key_unavailable = false;
     } else {
         auto const text = row.layout(tr("Settings.NoKeyNeeded"), gui::body(14));
         row.painter().text(row.place(text.size()).corner(), text, theme::palette_for(row.context()).ink_1);
     }
-}
-
-void ProviderTab::show_key(gui::Ui& row) {
-    auto const label = tr(draft_.key_shown ? "Settings.HideKey" : "Settings.ShowKey");
-    float const button = widgets::button_width(row.context(), label, 90);
-    float const width = std::max(row.rest().width() - button - 8, 80.f);
-    gui::Ui field = row.child(row.place({width, row_height}), "key");
-    if (widgets::text_field(field, draft_.key, tr("Settings.ApiKey"), {}, !draft_.key_shown).changed) {
-        draft_.key_typed = true;
-        draft_.key_unavailable = false;
-    }
-    if (widgets::relief_button(row, label, widgets::ButtonKind::Secondary, 90, "show key").clicked)
-        draft_.key_shown = !draft_.key_shown;
 }
 
 } // namespace AiSelkwin::ui::settings

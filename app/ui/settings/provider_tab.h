@@ -54,7 +54,6 @@ private:
     [[nodiscard]] LocalServer::Wanted server_wanted() const;
     void show_provider(gui::Ui row);
     void show_key_or_address(gui::Ui row);
-    void show_key(gui::Ui& row);
 
     ApiKeys* keys_;
     std::optional<std::string> address_;
@@ -62,9 +61,5 @@ private:
     ModelPicker picker_;
     LocalServer server_;
 };
-
-// What the settings say, or else what the provider is usually asked for.
-std::string model_of(core::providers::ProviderEntry const& provider,
-                     std::map<std::string, std::string> const& models);
 
 } // namespace AiSelkwin::ui::settings

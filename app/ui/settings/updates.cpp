@@ -64,7 +64,7 @@ void Updates::forget_answer() {
 
 void Updates::check_now() {
     tasks_.start(
-        "slk-update-now",
+        asked_check,
         [service = service_,
          language = store_->now().language](core::CancelToken const& token) -> CheckResult {
             if (service.empty()) return std::unexpected(core::update::Network{"no service is set"});

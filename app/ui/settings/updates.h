@@ -27,10 +27,11 @@ public:
 
     void forget_answer(); // of the last question, once the user looks anew
     void show_card(gui::Ui& card);
-    float
-    show_banner(gui::Ui const& window); // at its top; gives the height, 0 when there is nothing to offer
+    // At the window's top. Gives the height: 0 when there is nothing to offer.
+    float show_banner(gui::Ui const& window);
 
 private:
+    static constexpr char const* asked_check = "slk-update-now";
     struct NotChecked {};
     struct UpToDate {};
     struct CheckFailed {};
@@ -38,7 +39,7 @@ private:
 
     void check_now();
     void record(core::update::CheckResult const& result);
-    [[nodiscard]] bool checking() const { return tasks_.running("slk-update-now"); }
+    [[nodiscard]] bool checking() const { return tasks_.running(asked_check); }
     void show_banner_row(gui::Ui row, bool long_notes);
 
     SettingsStore* store_;

@@ -148,15 +148,9 @@ void FirstStart::show_key(gui::Ui& card) {
 }
 
 void FirstStart::show_key_row(gui::Ui row) {
-    auto const show = tr(page_->key_shown ? "Settings.HideKey" : "Settings.ShowKey");
-    float const buttons = widgets::button_width(row.context(), show, button_minimum) +
-                          widgets::button_width(row.context(), tr("Onboarding.Test"), button_minimum);
-    gui::Ui field =
-        row.child(row.place({std::max(row.rest().width() - buttons - 16, 80.f), row_height}), "field");
-    if (widgets::text_field(field, page_->key, tr("Onboarding.KeyHint"), {}, !page_->key_shown).changed)
+    float const beside = widgets::button_width(row.context(), tr("Onboarding.Test"), button_minimum) + 8;
+    if (key_field(row, page_->key, page_->key_shown, tr("Onboarding.KeyHint"), button_minimum, beside))
         forget_test();
-    if (widgets::relief_button(row, show, ButtonKind::Secondary, button_minimum, "show key").clicked)
-        page_->key_shown = !page_->key_shown;
     if (widgets::relief_button(row, tr("Onboarding.Test"), ButtonKind::Secondary, button_minimum).clicked)
         test();
 }
