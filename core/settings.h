@@ -1,7 +1,7 @@
 #pragma once
 
 // Everything a person chooses that outlives a session, and the file that keeps it. API keys are never part of
-// it. Values outside their rules are repaired one by one. A file that is damaged, be it one value of the wrong
+// it. Values outside their rules are repaired one by one. A damaged file, be it by one value of the wrong
 // type, is not guessed at: it is set aside whole under another name, and the defaults are used.
 
 #include "core/base/json.h"
