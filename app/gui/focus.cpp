@@ -31,6 +31,20 @@ Control const* neighbour(Controls const& controls, Control const& from, Key arro
     return nearest;
 }
 
+// As they are read: a row that was filled from its right end is walked from its left one all the same.
+void put_in_reading_order(Controls& controls) {
+    auto const row_ends = [](Control const* one, Control const* next) {
+        bool const beside = next->rect.top < one->rect.bottom && one->rect.top < next->rect.bottom;
+        return !beside || next->rect.right > one->rect.left;
+    };
+    for (auto row = controls.begin(); row != controls.end();) {
+        auto end = std::adjacent_find(row, controls.end(), row_ends);
+        if (end != controls.end()) ++end;
+        std::reverse(row, end);
+        row = end;
+    }
+}
+
 // The one before or after the current one, and around at the ends.
 Control const* next_in_turn(Controls const& controls, Controls::const_iterator current, bool forwards) {
     if (current == controls.end()) return forwards ? controls.front() : controls.back();
@@ -76,17 +90,21 @@ void Context::State::move_focus() {
         if (control.layer == layer && control.enabled && has(control.senses, Senses::Focus))
             reachable.push_back(&control);
     if (reachable.empty()) return;
+    put_in_reading_order(reachable);
 
+    auto const place_of = [&](Id id) { return std::ranges::find(reachable, id, &Control::id); };
     for (Event const& event : events[keyboard_layer()]) {
         auto const* key = std::get_if<KeyPressed>(&event);
         if (!key) continue;
-        auto const current = std::find_if(reachable.begin(), reachable.end(),
-                                          [&](Control const* c) { return c->id == focus; });
+        auto const current = place_of(focus);
         bool const has_focus = current != reachable.end();
         bool const arrow = is_arrow(key->key) && key->modifiers == Modifiers{} &&
                            !(has_focus && has((*current)->senses, Senses::Arrows));
         if (key->key == Key::Tab && !key->modifiers.ctrl) {
-            set_focus(next_in_turn(reachable, current, !key->modifiers.shift)->id, true);
+            bool const forwards = !key->modifiers.shift;
+            auto const from = has_focus ? current : place_of(before_focus);
+            bool const back_from_gap = !has_focus && !forwards && from != reachable.end();
+            set_focus((back_from_gap ? *from : next_in_turn(reachable, from, forwards))->id, true);
         } else if (arrow && in_menu && (key->key == Key::Up || key->key == Key::Down)) {
             set_focus(next_in_turn(reachable, current, key->key == Key::Down)->id, true);
         } else if (has_focus && key->key == Key::Escape && !has((*current)->senses, Senses::Escape)) {
@@ -95,6 +113,8 @@ void Context::State::move_focus() {
             if (Control const* next = neighbour(reachable, **current, key->key)) set_focus(next->id, true);
         }
     }
+    if (auto const current = place_of(focus); current != reachable.end())
+        before_focus = current == reachable.begin() ? Id{} : (*std::prev(current))->id;
 }
 
 // A dialog takes the focus away from what lies under it. A menu leaves it there until an arrow leads into it.
