@@ -61,6 +61,7 @@ struct CoveredFocus {
     int layer;
     bool modal;
     Id focus;
+    Id before_focus; // should the focused control go meanwhile
 };
 
 struct ScrollArea {

@@ -3,6 +3,7 @@
 #include "app/gui/context_state.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace AiSelkwin::gui {
 
@@ -123,7 +124,7 @@ void Context::State::open_layer(Id id, int layer, Rect rect, Id owner, bool moda
                                      [id](OpenLayer const& open) { return open.id == id; });
     open_layers.push_back({id, layer, rect, owner, modal, opened});
     if (!opened) return;
-    covered_focus.push_back({id, layer, modal, focus});
+    covered_focus.push_back({id, layer, modal, focus, before_focus});
     if (modal) set_focus({}, false);
 }
 
@@ -144,13 +145,18 @@ void Context::State::settle_focus() {
             continue;
         covered_focus.erase(covered_focus.begin() + static_cast<std::ptrdiff_t>(i));
         if (i < covered_focus.size()) { // a menu that opened a dialog
-            Id& waiting = covered_focus[i].focus;
-            if (!record.find(waiting)) waiting = closed.focus;
+            CoveredFocus& waiting = covered_focus[i];
+            if (!record.find(waiting.focus)) {
+                waiting.focus = closed.focus;
+                waiting.before_focus = closed.before_focus;
+            }
             continue;
         }
         Control const* const was = focus ? last.find(focus) : nullptr;
         bool const went_with_it = was ? was->layer >= closed.layer : closed.modal && !focus;
-        if (went_with_it && !record.find(focus) && record.find(closed.focus)) set_focus(closed.focus, true);
+        if (!went_with_it || record.find(focus)) continue;
+        before_focus = closed.before_focus;
+        if (record.find(closed.focus)) set_focus(closed.focus, true);
     }
 
     Control const* const focused = focus ? record.find(focus) : nullptr;

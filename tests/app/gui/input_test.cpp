@@ -71,8 +71,12 @@ TEST(Input, TheKeyboardReachesEveryControl) {
 }
 
 TEST(Input, TabLeadsThroughARowAsItIsReadAndGoesOnWhereAControlHasGone) {
-    bool has_stop = true;
+    bool has_stop = true, asks = false;
     Bench bench([&](Ui& ui) {
+        if (asks)
+            ui.modal("question", {.width = 200}, [&](Ui& question) {
+                if (button(question, "Yes").clicked) asks = has_stop = false;
+            });
         Ui row = ui.child({0, 0, 800, 30}, "row", Flow::Left);
         for (auto name : {"Right", "Middle", "Left"})
             if (has_stop || name != std::string_view("Middle")) button(row, name);
@@ -98,6 +102,14 @@ TEST(Input, TabLeadsThroughARowAsItIsReadAndGoesOnWhereAControlHasGone) {
     bench.frame();
     bench.frame();
     expect_next("Left", true);
+
+    has_stop = true;
+    expect_next("Middle");
+    asks = true;
+    bench.frame();
+    expect_next("Yes");
+    bench.press(Key::Enter);
+    expect_next("Right");
 }
 
 TEST(Input, ViewsTakeKeysByTheModifiersThatMatter) {

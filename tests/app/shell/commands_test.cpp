@@ -7,7 +7,9 @@
 #include "app/ui/player/loaded_video.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
+#include "tests/support/http_server.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 #include <set>
 
