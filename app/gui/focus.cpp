@@ -77,7 +77,9 @@ void Context::State::focus_by_press(Control const* pressed) {
     Control const* const focused = focus ? last.find(focus) : nullptr;
     bool const in_menu_of_focused = pressed && focused && pressed->layer > focused->layer &&
                                     pressed->layer < focused->layer + layers::dialog;
-    if (!pressed || (pressed->id != focus && !in_menu_of_focused)) set_focus({}, false);
+    if (pressed && (pressed->id == focus || in_menu_of_focused)) return;
+    set_focus({}, false);
+    before_focus = {}; // Tab begins anew
 }
 
 void Context::State::move_focus() {
