@@ -61,6 +61,7 @@ struct CoveredFocus {
     int layer;
     bool modal;
     Id focus;
+    Id before_focus; // should the focused control go meanwhile
 };
 
 struct ScrollArea {
@@ -127,7 +128,8 @@ struct Context::State {
 
     // The keyboard's focus.
     Id focus;
-    Id focus_seen; // who has been told
+    Id before_focus; // the control before the focused one: Tab goes on from there once that one has gone
+    Id focus_seen;   // who has been told
     std::vector<CoveredFocus> covered_focus;
     bool focus_by_keyboard = false;
     int frames_without_focused = 0;

@@ -3,6 +3,7 @@
 #include "app/gui/context_state.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace AiSelkwin::gui {
 
@@ -29,6 +30,20 @@ Control const* neighbour(Controls const& controls, Control const& from, Key arro
         }
     }
     return nearest;
+}
+
+// As they are read: a row that was filled from its right end is walked from its left one all the same.
+void put_in_reading_order(Controls& controls) {
+    auto const row_ends = [](Control const* one, Control const* next) {
+        bool const beside = next->rect.top < one->rect.bottom && one->rect.top < next->rect.bottom;
+        return !beside || next->rect.right > one->rect.left;
+    };
+    for (auto row = controls.begin(); row != controls.end();) {
+        auto end = std::adjacent_find(row, controls.end(), row_ends);
+        if (end != controls.end()) ++end;
+        std::reverse(row, end);
+        row = end;
+    }
 }
 
 // The one before or after the current one, and around at the ends.
@@ -62,7 +77,9 @@ void Context::State::focus_by_press(Control const* pressed) {
     Control const* const focused = focus ? last.find(focus) : nullptr;
     bool const in_menu_of_focused = pressed && focused && pressed->layer > focused->layer &&
                                     pressed->layer < focused->layer + layers::dialog;
-    if (!pressed || (pressed->id != focus && !in_menu_of_focused)) set_focus({}, false);
+    if (pressed && (pressed->id == focus || in_menu_of_focused)) return;
+    set_focus({}, false);
+    before_focus = {}; // Tab begins anew
 }
 
 void Context::State::move_focus() {
@@ -76,17 +93,21 @@ void Context::State::move_focus() {
         if (control.layer == layer && control.enabled && has(control.senses, Senses::Focus))
             reachable.push_back(&control);
     if (reachable.empty()) return;
+    put_in_reading_order(reachable);
 
+    auto const place_of = [&](Id id) { return std::ranges::find(reachable, id, &Control::id); };
     for (Event const& event : events[keyboard_layer()]) {
         auto const* key = std::get_if<KeyPressed>(&event);
         if (!key) continue;
-        auto const current = std::find_if(reachable.begin(), reachable.end(),
-                                          [&](Control const* c) { return c->id == focus; });
+        auto const current = place_of(focus);
         bool const has_focus = current != reachable.end();
         bool const arrow = is_arrow(key->key) && key->modifiers == Modifiers{} &&
                            !(has_focus && has((*current)->senses, Senses::Arrows));
         if (key->key == Key::Tab && !key->modifiers.ctrl) {
-            set_focus(next_in_turn(reachable, current, !key->modifiers.shift)->id, true);
+            bool const forwards = !key->modifiers.shift;
+            auto const from = has_focus ? current : place_of(before_focus);
+            bool const back_from_gap = !has_focus && !forwards && from != reachable.end();
+            set_focus((back_from_gap ? *from : next_in_turn(reachable, from, forwards))->id, true);
         } else if (arrow && in_menu && (key->key == Key::Up || key->key == Key::Down)) {
             set_focus(next_in_turn(reachable, current, key->key == Key::Down)->id, true);
         } else if (has_focus && key->key == Key::Escape && !has((*current)->senses, Senses::Escape)) {
@@ -95,6 +116,8 @@ void Context::State::move_focus() {
             if (Control const* next = neighbour(reachable, **current, key->key)) set_focus(next->id, true);
         }
     }
+    if (auto const current = place_of(focus); current != reachable.end())
+        before_focus = current == reachable.begin() ? Id{} : (*std::prev(current))->id;
 }
 
 // A dialog takes the focus away from what lies under it. A menu leaves it there until an arrow leads into it.
@@ -103,7 +126,7 @@ void Context::State::open_layer(Id id, int layer, Rect rect, Id owner, bool moda
                                      [id](OpenLayer const& open) { return open.id == id; });
     open_layers.push_back({id, layer, rect, owner, modal, opened});
     if (!opened) return;
-    covered_focus.push_back({id, layer, modal, focus});
+    covered_focus.push_back({id, layer, modal, focus, before_focus});
     if (modal) set_focus({}, false);
 }
 
@@ -124,13 +147,18 @@ void Context::State::settle_focus() {
             continue;
         covered_focus.erase(covered_focus.begin() + static_cast<std::ptrdiff_t>(i));
         if (i < covered_focus.size()) { // a menu that opened a dialog
-            Id& waiting = covered_focus[i].focus;
-            if (!record.find(waiting)) waiting = closed.focus;
+            CoveredFocus& waiting = covered_focus[i];
+            if (!record.find(waiting.focus)) {
+                waiting.focus = closed.focus;
+                waiting.before_focus = closed.before_focus;
+            }
             continue;
         }
         Control const* const was = focus ? last.find(focus) : nullptr;
         bool const went_with_it = was ? was->layer >= closed.layer : closed.modal && !focus;
-        if (went_with_it && !record.find(focus) && record.find(closed.focus)) set_focus(closed.focus, true);
+        if (!went_with_it || record.find(focus)) continue;
+        before_focus = closed.before_focus;
+        if (record.find(closed.focus)) set_focus(closed.focus, true);
     }
 
     Control const* const focused = focus ? record.find(focus) : nullptr;

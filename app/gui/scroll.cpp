@@ -103,6 +103,7 @@ void Ui::reveal(Rect rect, Reveal reveal) const {
     for (auto id = state.scrolling.rbegin(); id != state.scrolling.rend(); ++id) {
         auto const area = std::find_if(state.scroll_areas.begin(), state.scroll_areas.end(),
                                        [&](ScrollArea const& a) { return a.id == *id; });
+        if (area->layer != layer_) break; // a menu lies over what opened it, wherever that is scrolled to
         Rect const view = area->rect;
         float way = 0;
         if (reveal == Reveal::Centre)

@@ -91,6 +91,13 @@ void ChatView::follow(PlayerState player) {
         player.audio_tracks = std::move(player_.audio_tracks);
         player.subtitle_tracks = std::move(player_.subtitle_tracks);
     }
+    // ffmpeg's listings take a second or two when they are new: the first question finds them read.
+    if (player.film && !player_.film)
+        tasks_.start(
+            "slk-catalog",
+            [catalogs = services_.turns.catalogs,
+             ffmpeg = player.film->ffmpeg.ffmpeg](core::CancelToken const&) { catalogs->of(ffmpeg); },
+            [](auto const&) {});
     player_ = std::move(player);
 }
 

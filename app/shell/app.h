@@ -153,6 +153,8 @@ private:
     ui::activity_log::LogPage log_page_;
     ui::palette::Palette palette_;
     ui::toast::Toast toast_;
+    bool away_from_main_page_ = false;
+    gui::Id main_page_focus_{};
     WindowKeeper window_;
     std::optional<platform::audio::SoundOutput> sound_;
 

@@ -31,16 +31,36 @@ gui::Ui card(gui::Ui const& window, gui::Rect rect, std::string_view salt) {
     return window.child(rect.shrunk(card_padding), salt);
 }
 
-// A thin line between two cards. Gives how far it was dragged in this frame.
-gui::Point split_handle(gui::Ui const& window, gui::Rect rect, bool vertical, std::string_view label) {
-    auto const response = window.sense(rect, vertical ? "chat-handle" : "browser-handle", gui::Senses::Drags,
-                                       {.role = gui::Role::Slider, .name = std::string(label)});
-    bool const lit = response.hovered || response.held;
+// The line before a card, which is dragged or pushed with the arrow keys. Gives what the card is to measure once
+// the user has moved it.
+std::optional<float> split_handle(gui::Ui const& window, gui::Rect rect, gui::Rect card,
+                                  std::string_view name) {
+    using gui::Senses;
+    constexpr float by_key = 20;
+    bool const vertical = card.left >= rect.right;
+    float const size = vertical ? card.width() : card.height();
+    float const most = vertical ? window.rect().width() : window.rect().height();
+    auto const response = window.sense(rect, vertical ? "chat-handle" : "browser-handle",
+                                       Senses::Drags | Senses::Focus | Senses::Arrows,
+                                       {.role = gui::Role::Slider,
+                                        .name = std::string(name),
+                                        .range = gui::Range{.value = size, .maximum = most, .step = by_key}});
+    bool const pointed = response.hovered || response.held;
     auto const& palette = theme::palette_for(window.context());
-    gui::Size const line = vertical ? gui::Size{1, rect.height()} : gui::Size{rect.width(), 1};
-    window.painter().fill(gui::Rect::around(rect.centre(), line), 0, lit ? palette.focus_ring : palette.line);
-    if (lit) window.context().set_cursor(vertical ? gui::Cursor::ResizeAcross : gui::Cursor::ResizeDown);
-    return response.held ? response.dragged : gui::Point{};
+    float const thickness = response.focused ? 3 : 1;
+    gui::Size const line =
+        vertical ? gui::Size{thickness, rect.height()} : gui::Size{rect.width(), thickness};
+    window.painter().fill(gui::Rect::around(rect.centre(), line), 0,
+                          pointed || response.focused ? palette.focus_ring : palette.line);
+    if (pointed) window.context().set_cursor(vertical ? gui::Cursor::ResizeAcross : gui::Cursor::ResizeDown);
+
+    if (response.held && response.dragged != gui::Point{})
+        return vertical ? card.right - response.at.x : card.bottom - response.at.y;
+    if (response.wanted_value) return static_cast<float>(*response.wanted_value);
+    if (!response.focused) return std::nullopt;
+    int const steps = vertical ? window.take(Key::Left) - window.take(Key::Right)
+                               : window.take(Key::Up) - window.take(Key::Down);
+    return steps == 0 ? std::nullopt : std::optional(size + by_key * static_cast<float>(steps));
 }
 
 // What is left of the file browser when it is folded. True when it is to open again.
@@ -243,14 +263,21 @@ void MainWindow::show_help(gui::Ui const& window) {
 
 void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, bool folded,
                               SideViews const& side) {
+    // The button goes; who pressed it by keyboard goes on with what takes its place.
+    auto const fold = [&](bool wanted) {
+        browser_folded_ = wanted;
+        if (window.context().focused())
+            window.context().focus(window.id(wanted ? "browser-folded" : "browser-handle"));
+    };
     if (folded) {
-        if (folded_browser(window, layout.browser)) browser_folded_ = false;
+        if (folded_browser(window, layout.browser)) fold(false);
         return;
     }
-    float const dragged = split_handle(window, layout.browser_handle, false, tr("Nav.FileBrowser")).y;
-    if (dragged != 0) browser_height_ = browser_height_.value_or(layout.browser.height()) - dragged;
+    if (auto const height =
+            split_handle(window, layout.browser_handle, layout.browser, tr("Nav.FileBrowser")))
+        browser_height_ = height;
     gui::Ui browser = card(window, layout.browser, "browser");
-    if (side.browser(browser) == FoldWish::Fold) browser_folded_ = true;
+    if (side.browser(browser) == FoldWish::Fold) fold(true);
 }
 
 MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews const& side) {
@@ -268,7 +295,8 @@ MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews
     player.show(playing);
     if (side.browser) show_browser(window, layout, wanted.browser == Folded, side);
     if (side.chat) {
-        chat_width_ -= split_handle(window, layout.chat_handle, true, tr("Chat.Title")).x;
+        if (auto const width = split_handle(window, layout.chat_handle, layout.chat, tr("Chat.Title")))
+            chat_width_ = *width;
         gui::Ui chat = card(window, layout.chat, "chat");
         side.chat(chat);
     }

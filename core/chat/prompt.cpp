@@ -163,7 +163,8 @@ void write_machine(std::string& prompt, PromptContext const& context) {
             "- Hardware encoders: {}. Prefer them when re-encoding video (5 to 10 times faster); use libx264 "
             "/ libx265 only when the user asks for the best quality or the smallest file.\n",
             fmt::join(*context.hardware_encoders, ", "));
-    prompt += context.speech_on_gpu ? "- Whisper runs on: GPU\n" : "- Whisper runs on: CPU (slower)\n";
+    // Whether ffmpeg's filter finds a graphics card shows only while it runs: better a time that is too long.
+    prompt += "- Whisper runs on: CPU (slower)\n";
 }
 
 void write_perception_tools(std::string& prompt, PromptContext const& context) {

@@ -42,7 +42,6 @@ struct PromptContext {
     std::optional<std::string> speech_model; // none: not downloaded
     std::optional<std::string> display_gpu;
     std::optional<std::vector<std::string>> hardware_encoders; // none: not probed yet
-    bool speech_on_gpu = false;
     std::string os_name;
     std::shared_ptr<ffmpeg::catalog::Catalog const> catalog; // never null; empty when ffmpeg is not known
     bool tools_offered = false;

@@ -106,13 +106,14 @@ void LogPage::show(Ui const& window, ActivityLog& log, session::Wishes& wishes) 
 
 void LogPage::show_buttons(Ui row, ActivityLog& log) {
     row.set_gap(12);
-    if (widgets::relief_button(row, tr("Log.Close"), ButtonKind::Secondary, 90).clicked) open_ = false;
-    if (widgets::relief_button(row, tr("Log.Clear"), ButtonKind::Secondary, 90).clicked) log.clear();
-    float const width = widgets::button_width(row.context(), tr("Log.CopyAll"), 90);
-    Ui copying =
-        row.child(row.place({width, title_height}), "copy", gui::Flow::Left).disabled(shown(log) == 0);
-    if (widgets::relief_button(copying, tr("Log.CopyAll"), ButtonKind::Secondary, 90).clicked)
-        row.context().copy(copied(log));
+    auto const button = [&](std::string_view label, bool useful) {
+        Rect const place = row.place({widgets::button_width(row.context(), label, 90), title_height});
+        Ui inside = row.child(place, "button").disabled(!useful);
+        return widgets::relief_button(inside, label, ButtonKind::Secondary, 90).clicked;
+    };
+    if (button(tr("Log.Close"), true)) open_ = false;
+    if (button(tr("Log.Clear"), !log.entries().empty())) log.clear();
+    if (button(tr("Log.CopyAll"), shown(log) > 0)) row.context().copy(copied(log));
     if (widgets::toggle_switch(row, tr("Log.ErrorsOnly"), errors_only_).changed) errors_only_ = !errors_only_;
     auto const label = row.layout(tr("Log.ErrorsOnly"), gui::strong(14));
     widgets::themed_label(row, tr("Log.ErrorsOnly"), label.width());

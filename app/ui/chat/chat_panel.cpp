@@ -54,19 +54,21 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes) {
     }
     Rect const composer = take_bottom(rest, composer_height(panel.context(), chat, rest.width()));
     constexpr float most = 0.4f; // of the room: the conversation stays in view
-    if (float const jobs = std::min(job_rows_height(chat.cards()), most * rest.height()); jobs > 0)
-        show_job_rows(panel, take_bottom(rest, jobs), chat.cards());
-    if (!chat.composer.images.empty())
-        attachments_.show(panel, take_bottom(rest, AttachmentStrip::height), chat.composer.images);
+    float const jobs_height = std::min(job_rows_height(chat.cards()), most * rest.height());
+    Rect const jobs = jobs_height > 0 ? take_bottom(rest, jobs_height) : Rect{};
+    Rect const images = chat.composer.images.empty() ? Rect{} : take_bottom(rest, AttachmentStrip::height);
     auto const chips = place_chips(panel.context(), chat, rest);
     if (!chips.empty()) rest.bottom = chips.front().place.top - gap;
+    // From the top down, as Tab leads through them.
     auto const written = chat.composer.text;
     if (!rest.empty()) messages_.show(panel, rest, chat, wishes);
     if (chat.composer.text != written)
         panel.context().focus(composer_field_); // a card's command, to be edited
+    show_chips(panel, chips, chat, composer_field_);
+    if (!images.empty()) attachments_.show(panel, images, chat.composer.images);
+    if (!jobs.empty()) show_job_rows(panel, jobs, chat.cards());
     composer_field_ = show_composer(panel, composer, chat);
     if (std::exchange(focus_composer_, false)) panel.context().focus(composer_field_);
-    show_chips(panel, chips, chat, composer_field_);
     show_undo(panel, chat);
 }
 

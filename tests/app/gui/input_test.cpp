@@ -70,6 +70,48 @@ TEST(Input, TheKeyboardReachesEveryControl) {
     EXPECT_FALSE(bench.context.focused());
 }
 
+TEST(Input, TabLeadsThroughARowAsItIsReadAndGoesOnWhereAControlHasGone) {
+    bool has_stop = true, asks = false;
+    Bench bench([&](Ui& ui) {
+        if (asks)
+            ui.modal("question", {.width = 200}, [&](Ui& question) {
+                if (button(question, "Yes").clicked) asks = has_stop = false;
+            });
+        Ui row = ui.child({0, 0, 800, 30}, "row", Flow::Left);
+        for (auto name : {"Right", "Middle", "Left"})
+            if (has_stop || name != std::string_view("Middle")) button(row, name);
+        Ui below = ui.child({0, 100, 800, 130}, "below");
+        button(below, "Below");
+    });
+    auto const expect_next = [&](std::string_view name, bool backwards = false) {
+        bench.press(Key::Tab, {.shift = backwards});
+        EXPECT_TRUE(bench.control(name).focused) << name;
+    };
+    expect_next("Left");
+    expect_next("Middle");
+    has_stop = false;
+    bench.frame();
+    bench.frame();
+    EXPECT_FALSE(bench.context.focused());
+    expect_next("Right");
+    expect_next("Below");
+    expect_next("Right", true);
+    has_stop = true;
+    expect_next("Middle", true);
+    has_stop = false;
+    bench.frame();
+    bench.frame();
+    expect_next("Left", true);
+
+    has_stop = true;
+    expect_next("Middle");
+    asks = true;
+    bench.frame();
+    expect_next("Yes");
+    bench.press(Key::Enter);
+    expect_next("Right");
+}
+
 TEST(Input, ViewsTakeKeysByTheModifiersThatMatter) {
     struct {
         Modifiers wanted, pressed;

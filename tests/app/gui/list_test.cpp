@@ -186,6 +186,14 @@ TEST(List, TheMenuKeyOpensTheRowsMenuAndTheArrowsLeadIntoIt) {
     numbers.press(Key::Up);
     numbers.press(Key::Space);
     EXPECT_EQ(numbers.menu, "Copy4");
+
+    numbers.press(Key::Home);
+    numbers.press(Key::PageDown);
+    numbers.settle();
+    auto const last = numbers.outcome.end;
+    numbers.press(Key::Menu);
+    numbers.settle();
+    EXPECT_EQ(numbers.outcome.end, last) << "the menu does not scroll what it lies over";
 }
 
 } // namespace

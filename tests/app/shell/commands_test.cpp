@@ -7,7 +7,9 @@
 #include "app/ui/player/loaded_video.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
+#include "tests/support/http_server.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 #include <set>
 
@@ -135,6 +137,26 @@ TEST(Commands, TheModelHearsWhatBecameOfEach) {
     bench.until([&] { return bench.app->chat().rows().empty() || !bench.outcomes().empty(); });
     EXPECT_THAT(bench.outcomes(), ElementsAre());
     EXPECT_EQ(bench.stored().provider_models["openai"], "model-2");
+}
+
+TEST(Commands, TheUserSeesWhyTheConversationStays) {
+    aiselkwin_tests::HttpServer silent;
+    silent.script("/chat/completions", [](auto& exchange) { exchange.wait_until_client_leaves(); });
+    CommandApp bench;
+    bench.services.provider_address = silent.url("");
+    auto& conversation = bench.open();
+    auto const entries = ui::palette::entries();
+    auto const clears = [](auto const& entry) {
+        return std::holds_alternative<chat::ClearConversation>(entry.command);
+    };
+    auto const place = std::ranges::find_if(entries, clears) - entries.begin();
+    conversation.composer.text = "Think about it";
+    ASSERT_TRUE(conversation.submit_input());
+    bench.run_entry(static_cast<std::size_t>(place));
+    EXPECT_TRUE(bench.shows(tr("Chat.NotCleared")));
+    EXPECT_FALSE(conversation.rows().empty());
+    conversation.stop();
+    bench.until([&] { return !conversation.hold(); });
 }
 
 TEST(Commands, TheModelHearsWhyAVideoDidNotOpen) {

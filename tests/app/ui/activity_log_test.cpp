@@ -80,6 +80,7 @@ TEST(ActivityLog, IsReadAndCopiedAsAPage) {
     screen.frame();
     EXPECT_TRUE(screen.context.last().shows(tr("Log.Empty")));
     EXPECT_FALSE(screen.control(tr("Log.CopyAll")).enabled);
+    EXPECT_FALSE(screen.control(tr("Log.Clear")).enabled);
 
     log.push(activity::Undone{"cut.mp4", "/films"}, start + seconds(3725));
     screen.frame();

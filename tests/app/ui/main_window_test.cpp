@@ -76,4 +76,39 @@ TEST(MainWindow, AFilmInALowWindowHasTheRoomOfTheFileBrowserUntilTheUserWantsTha
     EXPECT_TRUE(browser_shown);
 }
 
+TEST(MainWindow, TheLinesBetweenTheCardsMoveByMouseAndKeyboard) {
+    PlayerScreen screen;
+    MainWindow main;
+    MainLayout layout;
+    screen.draw = [&](gui::Ui& ui) {
+        theme::install_tokens(ui.context(), false);
+        layout = main.show(ui, screen.player,
+                           {.chat = [](gui::Ui&) {}, .browser = [](gui::Ui&) { return FoldWish::Stay; }});
+    };
+    screen.size = {1280, 800};
+    screen.frame();
+    auto const before = layout;
+    auto const drag = [&](gui::Point from, gui::Point way) {
+        screen.frame({gui::PointerMoved{from}, gui::PointerPressed{from}});
+        screen.frame({gui::PointerMoved{from + way}});
+        screen.frame({gui::PointerReleased{from + way}});
+    };
+    drag(layout.chat_handle.centre(), {-50, 0});
+    drag(layout.browser_handle.centre(), {0, 5000}); // beyond what the window has room for
+    EXPECT_NEAR(layout.chat.width(), before.chat.width() + 50, 3);
+    EXPECT_LT(layout.browser.height(), before.browser.height());
+
+    auto const dragged = layout;
+    auto const push = [&](std::string_view card, gui::Key key) {
+        screen.context.focus(screen.context.last().named(card)->id);
+        screen.frame();
+        screen.frame({gui::KeyPressed{key}});
+        screen.frame();
+    };
+    push(aiselkwin_core::i18n::tr("Chat.Title"), gui::Key::Right);
+    push(aiselkwin_core::i18n::tr("Nav.FileBrowser"), gui::Key::Up);
+    EXPECT_LT(layout.chat.width(), dragged.chat.width());
+    EXPECT_GT(layout.browser.height(), dragged.browser.height());
+}
+
 } // namespace AiSelkwin::ui::test
