@@ -5,7 +5,7 @@
 // chosen provider, or has taken over those of the older edition.
 
 #include "app/gui/ui.h"
-#include "app/settings_store.h"
+#include "app/session/settings_store.h"
 #include "app/ui/settings/api_keys.h"
 #include "app/ui/settings/model_picker.h"
 

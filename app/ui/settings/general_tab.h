@@ -3,8 +3,8 @@
 // Language, theme, and what the start does. All of it holds at once, without Save. Where the older edition's
 // settings are still on the machine, they can be taken over again.
 
+#include "app/session/settings_store.h"
 #include "app/session/wish.h"
-#include "app/settings_store.h"
 #include "app/ui/look/confirm.h"
 
 #include <filesystem>

@@ -3,7 +3,7 @@
 // Which language model answers: the provider, its key or address, its model, and the local model server. All
 // of it is a draft until Save. What was typed for a provider waits while the user looks at another one.
 
-#include "app/settings_store.h"
+#include "app/session/settings_store.h"
 #include "app/ui/settings/api_keys.h"
 #include "app/ui/settings/local_server.h"
 #include "app/ui/settings/model_picker.h"

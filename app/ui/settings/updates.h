@@ -4,7 +4,7 @@
 // shows in the settings' About tab, and as a banner over the main page until the user has dealt with it.
 
 #include "app/gui/ui.h"
-#include "app/settings_store.h"
+#include "app/session/settings_store.h"
 #include "core/net/update.h"
 #include "core/runtime.h"
 

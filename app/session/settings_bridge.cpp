@@ -1,4 +1,4 @@
-#include "app/settings_bridge.h"
+#include "app/session/settings_bridge.h"
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"

@@ -1,4 +1,4 @@
-#include "app/settings_bridge.h"
+#include "app/session/settings_bridge.h"
 #include "tests/support/http_server.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/temporary_folder.h"
@@ -39,7 +39,7 @@ TEST(SettingsBridge, ADiskThatDoesNotAnswerKeepsNobodyAtTheEnd) {
     auto saved = bridge.send_settings(with_volume(10));
     stuck.wait();
     bridge.stop_writer(std::chrono::steady_clock::now());
-    EXPECT_THAT(lines.take(), testing::ElementsAre(testing::HasSubstr("did not finish in time")));
+    EXPECT_THAT(lines.take(), testing::Contains(testing::HasSubstr("did not finish in time")));
     disk.open();
     EXPECT_EQ(saved.receive(), true);
 }

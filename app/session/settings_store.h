@@ -3,7 +3,7 @@
 // The one owner of the settings while the program runs. Whoever wants something else changes them through
 // here, and the change is saved; everybody reads the same record.
 
-#include "app/settings_bridge.h"
+#include "app/session/settings_bridge.h"
 #include "core/settings.h"
 
 #include <chrono>
