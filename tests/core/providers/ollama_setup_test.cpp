@@ -45,7 +45,8 @@ std::string name_of(OllamaSetupStatus const& status) {
 constexpr std::string_view installer = R"(
 touch "$HOME/installed"
 mkdir -p "$HOME/.local/bin"
-printf '#!/bin/sh\necho $$ >"$HOME/serving"\nexec sleep 600\n' >"$HOME/.local/bin/ollama"
+printf '#!/bin/sh\necho $$ >"$HOME/starting"\nmv "$HOME/starting" "$HOME/serving"\nexec sleep 600\n' \
+    >"$HOME/.local/bin/ollama"
 chmod +x "$HOME/.local/bin/ollama"
 )";
 
@@ -191,16 +192,19 @@ TEST_F(LocalServer, CanBeGivenUpUntilTheInstallerRuns) {
             return true;
         }
     };
-    auto const stop_here = [this](Exchange& exchange) {
-        cancel.request_stop();
-        exchange.wait_until_client_leaves();
+    // With a flag of its own: the script may still be at it when the next attempt begins.
+    auto const stop_here = [this] {
+        return [flag = cancel](Exchange& exchange) {
+            flag.request_stop();
+            exchange.wait_until_client_leaves();
+        };
     };
-    publisher.script("/sums", stop_here);
+    publisher.script("/sums", stop_here());
     EXPECT_TRUE(is_cancelled());
 
     cancel = {};
     publish(installer, sum_of(installer) + "  install.sh");
-    publisher.script("/install.sh", stop_here);
+    publisher.script("/install.sh", stop_here());
     EXPECT_TRUE(is_cancelled());
 
     cancel = {};
@@ -220,15 +224,15 @@ TEST_F(LocalServer, CanBeGivenUpUntilTheInstallerRuns) {
 }
 
 TEST_F(LocalServer, IsEndedWhenTheJobThatStartedItIsCancelled) {
-    server.script("/", [&](Exchange& exchange) {
-        if (fs::exists(home / "serving")) cancel.request_stop();
+    server.script("/", [this, flag = cancel](Exchange& exchange) {
+        if (fs::exists(home / "serving")) flag.request_stop();
         exchange.answer({.status = 503});
     });
     EXPECT_THROW((void)set_up(request()), Cancelled);
     EXPECT_EQ(kill(std::stoi(aiselkwin_tests::read_file(home / "serving")), 0), -1);
 
     server.answer("/", {});
-    server.script("/api/pull", [&](Exchange& exchange) {
+    server.script("/api/pull", [](Exchange& exchange) {
         exchange.begin();
         exchange.send("{\"status\":\"pulling\"}\n");
         exchange.wait_until_client_leaves();
