@@ -1,6 +1,8 @@
 #include "cards_bench.h"
 
+#include "core/base/text.h"
 #include "core/providers/catalog.h"
+#include "core/whisper_models.h"
 #include "tests/support/http_server.h"
 #include "tests/support/provider_server.h"
 
@@ -125,12 +127,17 @@ protected:
 };
 
 TEST_F(CardSpeech, FetchesTheModelThatIsMissing) {
-    setenv("https_proxy", "http://127.0.0.1:9", 1); // nothing leaves this machine
+    aiselkwin_tests::HttpServer proxy; // nothing leaves this machine
+    auto const publisher =
+        std::string(core::text::split(core::whisper::find_model("tiny")->address, '/').at(2)) + ":443";
+    proxy.script(publisher, [](aiselkwin_tests::Exchange& exchange) { exchange.wait_until_client_leaves(); });
+    setenv("https_proxy", proxy.url("").c_str(), 1);
     auto const id = propose(action);
     EXPECT_TRUE(until([&] { return card(id).in<card_phase::FetchingModel>() != nullptr; }));
     EXPECT_TRUE(cards.busy());
     cards.cancel(id);
     EXPECT_THAT(text_of(card(id)), HasSubstr(R"(\"tiny\" was cancelled)"));
+    proxy.answer(publisher, {.status = 403});
     cards.fetch_model(id);
     EXPECT_EQ(text_of(card(id)), "Checking");
     EXPECT_THAT(settled(id), HasSubstr(R"(\"tiny\" could not be downloaded)"));
