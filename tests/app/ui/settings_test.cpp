@@ -11,6 +11,7 @@
 
 #include <fstream>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace AiSelkwin::ui::settings {
 namespace {
@@ -204,6 +205,10 @@ class Keys : public Bench {
 public:
     Keys() { services.chat.turns.keys = store; }
     ~Keys() {
+        if (app) stored();
+        services.chat.turns.keys = nullptr;
+        while (store.use_count() > 1) // a key may still be on its way to the keyring
+            std::this_thread::yield();
         for (auto const& entry : core::providers::catalog::entries())
             (void)store->delete_key(entry.id);
     }
@@ -322,6 +327,7 @@ TEST(SettingsKeys, NeverHoldTheWindowUp) {
     bench.write(tr("Settings.ApiKey"), "sk-typed");
     bench.click(tr("Settings.Save"));
     bench.frame();
+    // The keyring is given five seconds to answer.
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
     EXPECT_TRUE(bench.shows(tr("Settings.Saving")));
     auto const closing = std::chrono::steady_clock::now();

@@ -2,6 +2,7 @@
 
 #include "core/ffmpeg/run/expectation.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace aiselkwin_core::jobs::estimate {
@@ -49,12 +50,14 @@ TEST(Estimate, LearnsFromEarlierRuns) {
     EXPECT_EQ(work({"-c", "copy"}), seconds(1));
     EXPECT_EQ(work({"-vn"}), seconds(1));
     EXPECT_EQ(work({"-c:v", "h264_nvenc"}), seconds(60));
-    EXPECT_EQ(work({"-c:v", "slow_one"}), seconds(180));
-    EXPECT_EQ(work({"-c:v", "slow_one"}, seconds(10)), seconds(30));
-    ffmpeg::run::record_speed("slow_one", 2);
-    EXPECT_EQ(work({"-c:v", "slow_one"}), seconds(30));
-    ffmpeg::run::record_speed("slow_one", 1000);
-    EXPECT_EQ(work({"-c:v", "slow_one"}), seconds(1));
+    static int runs = 0; // a speed is remembered until the process ends
+    auto const slow = fmt::format("slow_{}", ++runs);
+    EXPECT_EQ(work({"-c:v", slow}), seconds(180));
+    EXPECT_EQ(work({"-c:v", slow}, seconds(10)), seconds(30));
+    ffmpeg::run::record_speed(slow, 2);
+    EXPECT_EQ(work({"-c:v", slow}), seconds(30));
+    ffmpeg::run::record_speed(slow, 1000);
+    EXPECT_EQ(work({"-c:v", slow}), seconds(1));
 }
 
 TEST(Estimate, IsShownInFewWords) {

@@ -13,6 +13,7 @@ using Kind = SecretStoreError::Kind;
 SecretName const name{.service = "AiSelkwin test", .account = "é somebody"};
 
 TEST(SecretStore, StoresReplacesFindsAndRemoves) {
+    ASSERT_TRUE(remove_secret(name, Prompt::Never)); // another test's
     EXPECT_EQ(find_secret(name, Prompt::Never).value(), std::nullopt);
     for (auto const* text : {"first", " second \n", ""}) {
         ASSERT_TRUE(store_secret(name, SecretText(text), Prompt::Never));
