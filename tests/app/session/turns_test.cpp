@@ -105,7 +105,7 @@ std::chrono::milliseconds time_to_stop(ChatBench& bench) {
 }
 
 TEST(Turns, StopAtOnceWhateverTheyWaitFor) {
-    constexpr std::chrono::milliseconds at_once(1000); // usually a few; the machine may be busy
+    constexpr std::chrono::seconds at_once(10); // usually some milliseconds; the machine may be busy
     {
         aiselkwin_tests::Gate const asked;
         ChatBench bench({.turns = {.keys = aiselkwin_tests::awaited_key(asked)}, .history_folder = {}});

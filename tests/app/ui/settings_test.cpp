@@ -327,7 +327,6 @@ TEST(SettingsKeys, NeverHoldTheWindowUp) {
     bench.write(tr("Settings.ApiKey"), "sk-typed");
     bench.click(tr("Settings.Save"));
     bench.frame();
-    // The keyring is given five seconds to answer.
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
     EXPECT_TRUE(bench.shows(tr("Settings.Saving")));
     auto const closing = std::chrono::steady_clock::now();

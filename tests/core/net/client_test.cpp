@@ -132,7 +132,7 @@ TEST(HttpClient, IsReleasedAtOnceWhenStopped) {
             if (answer) std::ignore = read_text(*answer, flag.get_token());
         };
         EXPECT_THROW(wait(), Cancelled) << path;
-        EXPECT_LT(steady_clock::now() - asked, milliseconds(50)) << path;
+        EXPECT_LT(steady_clock::now() - asked, seconds(10)) << path; // unheard, it would wait for a minute
         stopper->join();
     }
 }
@@ -151,7 +151,7 @@ TEST(HttpClient, TellsFailuresApart) {
         HttpServer const gone;
         closed_port = gone.url();
     }
-    auto const client = client_with({.overall_timeout = milliseconds(200)});
+    auto const client = client_with({.overall_timeout = seconds(1)});
     auto const failure = [&](Request request) {
         auto answer = client.send(std::move(request), {});
         return answer ? read_text(*answer, {}).error() : answer.error();

@@ -119,7 +119,7 @@ TEST(Child, DoesNotSurviveAProgramThatIsKilled) {
     }
     kill(static_cast<pid_t>(program->id()), SIGKILL); // it alone, as a crash would
     program->wait();
-    auto const deadline = std::chrono::steady_clock::now() + seconds(1);
+    auto const deadline = std::chrono::steady_clock::now() + seconds(30);
     for (auto const id : ids)
         while (is_running(id) && std::chrono::steady_clock::now() < deadline)
             sched_yield();

@@ -87,19 +87,19 @@ TEST_F(ScrubPreview, RemembersFilmsThatGiveNone) {
     EXPECT_EQ(files(), "{}");
 
     limit = std::chrono::milliseconds(200);
-    for (int i = 0; i < 2; ++i)
-        EXPECT_FALSE(ask(counted("exec sleep 60"), film));
-    EXPECT_EQ(runs(), 1U);
+    EXPECT_FALSE(ask(folder.program("ffmpeg", "exec sleep 60"), film));
+    limit = std::chrono::minutes(1);
+    EXPECT_FALSE(ask(counted("exit 1"), film));
+    EXPECT_FALSE(fs::exists(folder.path() / "ffmpeg.runs"));
     EXPECT_EQ(files(), R"({ ".sprite2.late" })");
 
     auto const two_days_ago = fs::file_time_type::clock::now() - std::chrono::hours(48);
     fs::last_write_time(cached(".sprite2.late"), two_days_ago);
     EXPECT_FALSE(ask(no_ffmpeg, film));
     EXPECT_EQ(fs::last_write_time(cached(".sprite2.late")), two_days_ago);
-    limit = std::chrono::minutes(1);
     for (int i = 0; i < 2; ++i)
         EXPECT_FALSE(ask(counted("exit 1"), film));
-    EXPECT_EQ(runs(), 2U);
+    EXPECT_EQ(runs(), 1U);
     EXPECT_THAT(files(), testing::HasSubstr(".sprite2.none"));
 }
 

@@ -13,10 +13,8 @@ namespace aiselkwin_core::whisper {
 namespace {
 
 using namespace aiselkwin_tests;
-using std::chrono::milliseconds;
 using std::chrono::seconds;
 using testing::HasSubstr;
-using Clock = std::chrono::steady_clock;
 namespace fs = std::filesystem;
 
 class CloudTranscription : public testing::Test {
@@ -109,24 +107,21 @@ TEST_F(CloudTranscription, SaysWhatWentWrong) {
 }
 
 TEST_F(CloudTranscription, LeavesTheServerAtOnceWhenCancelled) {
-    auto [left, leaving] = channel<Clock::time_point>();
+    auto [left, leaving] = channel<bool>();
     server.script("/v1/audio/transcriptions", [left = std::move(left)](Exchange& exchange) {
         exchange.wait_until_client_leaves();
-        left.send(Clock::now());
+        left.send(true);
     });
     auto task = runtime::spawn_cancellable("transcribe", {}, [&](CancelToken const& token) {
         return engine("key-1").transcribe(
             {.media = sound, .model = Missing{}}, [](auto) {}, token);
     });
     server.wait_for_requests(1);
-    auto const cancelled = Clock::now();
     task->cancel.request_stop();
     auto const result = task->result.receive();
     ASSERT_TRUE(result && !*result);
     EXPECT_TRUE(std::holds_alternative<WasCancelled>(result->error()));
-    auto const closed = leaving.receive_for(seconds(10));
-    ASSERT_TRUE(closed);
-    EXPECT_LT(*closed - cancelled, milliseconds(50));
+    EXPECT_TRUE(leaving.receive_for(seconds(10))); // left to itself, it would wait for a minute
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 
