@@ -10,8 +10,8 @@ extern "C" char const* __lsan_default_suppressions() {
 #if defined(__SANITIZE_THREAD__)
 // The desktop's libraries are not built for the thread sanitizer: it sees none of their locks.
 extern "C" char const* __tsan_default_suppressions() {
-    return "race:libglib-2.0\nrace:libgobject-2.0\nrace:libgio-2.0\nrace:libdbus-1\nrace:libQt6Core\nrace:"
-           "libQt6Gui\n";
+    return "race:libglib-2.0\nrace:libgobject-2.0\nrace:libgio-2.0\nrace:libdbus-1\ndeadlock:libdbus-1\n"
+           "race:libQt6Core\nrace:libQt6Gui\n";
 }
 #endif
 
