@@ -4,10 +4,10 @@
 #include "core/base/log.h"
 
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <pthread.h>
 #include <system_error>
-#include <thread>
 
 namespace aiselkwin_core {
 
@@ -48,19 +48,30 @@ bool Thread::join_for(std::chrono::steady_clock::duration time) const {
 std::expected<Thread, ThreadError> start_thread(std::string name, std::move_only_function<void()> body) {
     Thread handle;
     handle.finish_ = std::make_shared<Thread::Finish>();
-    try {
-        std::thread([finish = handle.finish_, name = std::move(name), body = std::move(body)]() mutable {
-            pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
-            run(name,
-                std::move(
-                    body)); // the body, and all that it owns, is destroyed before the thread counts as over
-            std::lock_guard const lock(finish->mutex);
-            finish->over = true;
-            finish->changed.notify_all();
-        }).detach();
-    } catch (std::system_error const& error) {
-        return std::unexpected(ThreadError{error.what()});
-    }
+    using Work = std::move_only_function<void()>;
+    auto work = std::make_unique<Work>([finish = handle.finish_, name = std::move(name),
+                                        body = std::move(body)]() mutable {
+        pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+        run(name,
+            std::move(body)); // the body, and all that it owns, is destroyed before the thread counts as over
+        std::lock_guard const lock(finish->mutex);
+        finish->over = true;
+        finish->changed.notify_all();
+    });
+    // Detached from the start, as std::thread cannot be: of a thread that is detached later the leak check never
+    // learns the end, and mistakes the next one with its number for it.
+    pthread_attr_t detached;
+    pthread_attr_init(&detached);
+    pthread_attr_setdetachstate(&detached, PTHREAD_CREATE_DETACHED);
+    pthread_t thread{};
+    auto const start = [](void* started) -> void* {
+        (*std::unique_ptr<Work>(static_cast<Work*>(started)))();
+        return nullptr;
+    };
+    int const error = pthread_create(&thread, &detached, start, work.get());
+    pthread_attr_destroy(&detached);
+    if (error != 0) return std::unexpected(ThreadError{std::generic_category().message(error)});
+    (void)work.release(); // the thread's own
     return handle;
 }
 
