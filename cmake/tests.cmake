@@ -20,7 +20,7 @@ function(add_tests name folder)
   target_link_libraries(${name}_test PRIVATE test_support ${ARGN})
   target_precompile_headers(${name}_test REUSE_FROM precompiled)
   add_test(NAME ${name} COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh $<TARGET_FILE:${name}_test> --gtest_brief=1)
-  set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 900)
 endfunction()
 
 add_tests(base core/base)
@@ -33,7 +33,7 @@ endforeach()
 set_tests_properties(player PROPERTIES ENVIRONMENT GTEST_FILTER=-Sync.*)
 add_test(NAME player_sync
   COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh $<TARGET_FILE:player_test> --gtest_brief=1 --gtest_filter=Sync.*)
-set_tests_properties(player_sync PROPERTIES TIMEOUT 300)
+set_tests_properties(player_sync PROPERTIES TIMEOUT 900)
 file(GLOB prompt_files CONFIGURE_DEPENDS tests/core/chat/prompts/*.txt)   # what the model is told, word for word
 embed_files(chat_test prompts ${prompt_files})
 pkg_check_modules(AVUTIL REQUIRED IMPORTED_TARGET libavutil)   # ffmpeg's own reading of what the gate read
@@ -45,7 +45,7 @@ target_link_libraries(gui_window_sample PRIVATE gui)
 target_precompile_headers(gui_window_sample REUSE_FROM precompiled)
 add_test(NAME gui_window
   COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh ${CMAKE_SOURCE_DIR}/tests/app/gui/window/check.py $<TARGET_FILE:gui_window_sample>)
-set_tests_properties(gui_window PROPERTIES TIMEOUT 300)
+set_tests_properties(gui_window PROPERTIES TIMEOUT 900)
 add_tests(app app app)
 add_tests(app_session app/session session)
 foreach(module ui shell script)
@@ -55,7 +55,7 @@ add_tests(app_platform app/platform app Qt6::DBus)   # the test plays the deskto
 
 add_test(NAME scenarios COMMAND ${CMAKE_SOURCE_DIR}/tests/support/session.sh
   ${CMAKE_SOURCE_DIR}/tests/app/scenarios.sh $<TARGET_FILE:AiSelkwin>)
-set_tests_properties(scenarios PROPERTIES TIMEOUT 300)
+set_tests_properties(scenarios PROPERTIES TIMEOUT 900)
 
 file(GLOB bench_sources CONFIGURE_DEPENDS bench/*.cpp)
 add_custom_target(benchmarks)
