@@ -114,9 +114,9 @@ void LogPage::show_buttons(Ui row, ActivityLog& log) {
     if (button(tr("Log.Close"), true)) open_ = false;
     if (button(tr("Log.Clear"), !log.entries().empty())) log.clear();
     if (button(tr("Log.CopyAll"), shown(log) > 0)) row.context().copy(copied(log));
-    if (widgets::toggle_switch(row, tr("Log.ErrorsOnly"), errors_only_).changed) errors_only_ = !errors_only_;
-    auto const label = row.layout(tr("Log.ErrorsOnly"), gui::strong(14));
-    widgets::themed_label(row, tr("Log.ErrorsOnly"), label.width());
+    auto const ink = theme::palette_for(row.context()).ink_1;
+    if (widgets::switch_with_text(row, tr("Log.ErrorsOnly"), errors_only_, gui::strong(14), ink).changed)
+        errors_only_ = !errors_only_;
 }
 
 void LogPage::show_lines(Ui const& page, Rect place, ActivityLog const& log, session::Wishes& wishes) const {

@@ -62,19 +62,6 @@ Shown shown(BatchLineState const& state, core::jobs::batch::BatchLine const& pla
         });
 }
 
-// A switch with its question beside it. True when it was turned.
-bool agreement(gui::Ui& ui, std::string const& question, bool agreed) {
-    constexpr float switch_width = 44, gap = 8, least_height = 34;
-    gui::Rect const rest = ui.rest();
-    auto const text =
-        ui.layout(question, gui::body(13), {.width = std::max(rest.width() - switch_width - gap, 1.f)});
-    gui::Rect const row = ui.place({rest.width(), std::max(text.height(), least_height)});
-    ui.painter().text({row.left + switch_width + gap, row.centre().y - text.height() / 2}, text,
-                      theme::palette_for(ui.context()).danger);
-    gui::Ui area = ui.child(row, {"agreement", question});
-    return widgets::toggle_switch(area, question, agreed, "agreed").changed;
-}
-
 } // namespace
 
 void show_batch(gui::Ui& ui, session::ActionCard const& card, session::Cards& cards) {
@@ -86,13 +73,15 @@ void show_batch(gui::Ui& ui, session::ActionCard const& card, session::Cards& ca
         auto const [state, ink] = shown(batch.lines[at], batch.plan[at], palette);
         widgets::add_small_widget(ui, state.empty() ? name : tr_args("Batch.Line", {name, state}), ink);
     }
-    if (auto const count = batch.count_replacing(); count > 0)
-        if (agreement(ui, tr_args("Batch.ReplaceConfirm", {std::to_string(count)}), batch.may_replace))
-            cards.agree_to_replace(card.id, !batch.may_replace);
-    if (batch.asks_for_count())
-        if (agreement(ui, tr_args("Batch.Confirm", {std::to_string(batch.plan.size())}),
-                      batch.count_confirmed))
-            cards.agree_to_count(card.id);
+    auto const turned = [&](std::string_view question, std::size_t count, bool agreed) {
+        auto const text = tr_args(question, {std::to_string(count)});
+        return widgets::switch_with_text(ui, text, agreed, gui::body(13), palette.danger, question).changed;
+    };
+    if (auto const count = batch.count_replacing();
+        count > 0 && turned("Batch.ReplaceConfirm", count, batch.may_replace))
+        cards.agree_to_replace(card.id, !batch.may_replace);
+    if (batch.asks_for_count() && turned("Batch.Confirm", batch.plan.size(), batch.count_confirmed))
+        cards.agree_to_count(card.id);
 }
 
 } // namespace AiSelkwin::ui::cards

@@ -146,6 +146,25 @@ Response toggle_switch(Ui& ui, std::string_view label, bool on, OwnSalt salt) {
     return response;
 }
 
+Response switch_with_text(Ui& ui, std::string_view text, bool on, gui::TextStyle const& style, Colour ink,
+                          OwnSalt salt) {
+    constexpr float switch_width = 44, gap = 8;
+    float const room = std::max(ui.rest().width() - switch_width - gap, 1.f);
+    auto const written = ui.layout(text, style, {.width = room});
+    Rect const whole =
+        ui.place({switch_width + gap + written.width(), std::max(written.height(), control_height)});
+    Response response = ui.sense(whole, salt.value_or(text), Senses::Button,
+                                 {.role = gui::Role::Toggle, .name = std::string(text), .on = on});
+    response.changed = response.clicked;
+    ui.painter().text({whole.left + switch_width + gap, whole.centre().y - written.height() / 2}, written,
+                      ink);
+    Response button = response;
+    button.rect =
+        Rect::around({whole.left + switch_width / 2, whole.centre().y}, {switch_width, control_height});
+    paint_switch(ui, button, on);
+    return response;
+}
+
 void paint_switch(Ui const& ui, Response const& response, bool on) {
     constexpr float radius = 12, knob = 18, margin = 3, way = 20;
     auto const& palette = theme::palette_for(ui.context());

@@ -52,6 +52,9 @@ void paint_centred(gui::Ui const&, gui::Rect, gui::TextLayout const&, gui::Colou
 // "changed" when clicked; the caller turns its own value over.
 gui::Response toggle_switch(gui::Ui&, std::string_view label, bool on, OwnSalt = {});
 void paint_switch(gui::Ui const&, gui::Response const&, bool on);
+// With its text beside it, in as many lines as the area's width asks for. A click on either turns it.
+gui::Response switch_with_text(gui::Ui&, std::string_view text, bool on, gui::TextStyle const&,
+                               gui::Colour ink, OwnSalt = {});
 
 // As wide as the area. `hint` shows while the text is empty and names the field. `select_first` is as in
 // gui::EditOptions.

@@ -73,11 +73,9 @@ void GeneralTab::show_theme(gui::Ui row) {
 
 void GeneralTab::show_reopening(gui::Ui row) {
     bool const on = store_->now().reopen_last_video;
-    if (widgets::toggle_switch(row, tr("Settings.ReopenLastVideo"), on).changed)
+    auto const ink = theme::palette_for(row.context()).ink_2;
+    if (widgets::switch_with_text(row, tr("Settings.ReopenLastVideo"), on, gui::body(14), ink).changed)
         store_->change([&](auto& settings) { settings.reopen_last_video = !on; });
-    auto const text = row.layout(tr("Settings.ReopenLastVideo"), gui::body(14));
-    auto const& palette = theme::palette_for(row.context());
-    row.painter().text(row.place(text.size()).corner(), text, palette.ink_2);
 }
 
 void GeneralTab::show_older_edition(gui::Ui& area) {

@@ -131,9 +131,9 @@ void TranscriptionTab::show_language(gui::Ui row) {
 void TranscriptionTab::show_consent(gui::Ui row) {
     auto const* const provider = core::providers::catalog::entry_by_id(cloud_provider_);
     auto const question = tr_args("Settings.CloudConsent", {provider->name});
-    if (widgets::toggle_switch(row, question, cloud_agreed_).changed) cloud_agreed_ = !cloud_agreed_;
-    auto const text = row.layout(question, gui::body(14), {.width = row.rest().width(), .rows = 2});
-    row.painter().text(row.place(text.size()).corner(), text, theme::palette_for(row.context()).ink_2);
+    auto const ink = theme::palette_for(row.context()).ink_2;
+    if (widgets::switch_with_text(row, question, cloud_agreed_, gui::body(14), ink).changed)
+        cloud_agreed_ = !cloud_agreed_;
 }
 
 void TranscriptionTab::show_status(gui::Ui& card) const {
