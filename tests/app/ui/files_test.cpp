@@ -7,6 +7,8 @@
 #include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
 
+#include <fmt/format.h>
+
 namespace AiSelkwin::ui::test {
 namespace {
 
@@ -185,6 +187,20 @@ TEST(Files, RenamesOnlyWithEnterInItsOwnField) {
     browser.key(Key::Escape);
     EXPECT_FALSE(browser.shows("gone.mp4"));
     EXPECT_TRUE(fs::exists(browser.folder.path() / "new.mp4"));
+}
+
+TEST(Files, ShowsTheRowThatIsRenamed) {
+    Browser browser({"a.mp4"});
+    for (int i = 0; i < 50; i++)
+        browser.folder.file(fmt::format("film {:02}.mp4", i));
+    browser.files.refresh_folder();
+    browser.until([&] { return browser.files.names().size() == 51; });
+    browser.frame();
+    browser.click_row("a.mp4");
+    browser.frame({gui::Scrolled{browser.at("film 05.mp4"), {0, -1000}}});
+    browser.until([&] { return !browser.shows("a.mp4"); });
+    browser.key(Key::F2);
+    browser.until([&] { return browser.context.typing() && browser.shows("a.mp4"); });
 }
 
 TEST(Files, CopiesAndMovesWithoutReplacing) {

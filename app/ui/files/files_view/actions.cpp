@@ -156,7 +156,6 @@ void FilesView::rename_selected() {
     auto const& entry = rows_[*place].entry;
     auto const stem = entry.kind ? core::path_parts::stem(entry.name).value_or(entry.name) : entry.name;
     renaming_ = {.path = entry.path, .name = entry.name, .stem = stem.size()};
-    place_ = place; // scrolls to it
 }
 
 void FilesView::rename(Path const& path, std::string const& name) {

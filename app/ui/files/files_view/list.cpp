@@ -99,11 +99,13 @@ void FilesView::show_list(Ui const& ui, Rect area) {
 }
 
 gui::ListOutcome FilesView::show_rows(Ui const& ui, Rect area) {
+    auto const to_rename = renaming_ && renaming_->is_new ? row_of(&renaming_->path) : std::nullopt;
     gui::ListOptions const options{.name = std::string(tr("Nav.FileBrowser")),
                                    .rows = rows_.size(),
                                    .pitch = row_height,
                                    .several = true,
-                                   .place = std::exchange(place_, std::nullopt)};
+                                   .place = std::exchange(place_, std::nullopt),
+                                   .reveal = to_rename};
     return gui::list(
         ui, area, folder_->native(), options,
         [this](std::size_t i) {
