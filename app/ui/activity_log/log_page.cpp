@@ -21,6 +21,7 @@ constexpr float margin = 20;
 constexpr float widest = 900;
 constexpr float title_height = 40;
 constexpr float before_text = 12;
+constexpr float around_lines = 12; // on their right the scroll bar stands in it
 constexpr float between_lines = 2;
 constexpr gui::TextStyle line_text = gui::body(13);
 
@@ -29,12 +30,16 @@ std::string clock_text(std::chrono::seconds time) {
     return fmt::format("{:02}:{:02}:{:02}", seconds / 3600, seconds / 60 % 60, seconds % 60);
 }
 
+float width_of(Ui const& lines) {
+    return lines.rect().width() - around_lines;
+}
+
 // The folder that a line speaks of: one click shows it in the desktop's file manager.
 void show_folder(Ui& lines, float indent, std::filesystem::path const& folder, std::size_t number,
                  session::Wishes& wishes) {
     auto const& palette = theme::palette_for(lines.context());
     std::string const name = core::path_parts::display(folder);
-    auto const text = lines.layout(name, line_text, {.width = lines.rect().width() - indent});
+    auto const text = lines.layout(name, line_text, {.width = width_of(lines) - indent});
     Rect const row = lines.place({lines.rect().width(), text.height()});
     Rect const place = Rect::at({row.left + indent, row.top}, text.size());
     auto const response =
@@ -54,7 +59,7 @@ void show_line(Ui& lines, LogEntry const& entry, std::size_t number, gui::Visibl
     auto const& palette = theme::palette_for(lines.context());
     auto const time = lines.layout(clock_text(entry.time), line_text);
     float const indent = time.width() + before_text;
-    auto const text = lines.layout(entry.text, line_text, {.width = lines.rect().width() - indent});
+    auto const text = lines.layout(entry.text, line_text, {.width = width_of(lines) - indent});
     Rect const row = lines.place({lines.rect().width(), text.height()});
     float const top = row.top - lines.rect().top;
     if (top < visible.bottom && top + row.height() > visible.top) {
@@ -98,7 +103,8 @@ void LogPage::show(Ui const& window, ActivityLog& log, session::Wishes& wishes) 
     widgets::paint_card(window.painter(), palette, card);
     Rect const inside = card.shrunk(18);
     window.painter().fill(inside, 12, palette.panel_raised);
-    show_lines(window, inside.shrunk(12), log, wishes);
+    Rect const lines = inside.shrunk(around_lines);
+    show_lines(window, {lines.left, lines.top, inside.right, lines.bottom}, log, wishes);
 
     if (window.take(gui::Key::Escape, {}, gui::Match::Exact) > 0) open_ = false;
     if (!open_) window.context().repaint();

@@ -3,6 +3,7 @@
 #include "app/ui/look/widgets.h"
 #include "app/ui/look/wrapped_rows.h"
 #include "core/base/extensions.h"
+#include "core/ffmpeg/gate/file_names.h"
 #include "core/ffmpeg/run/job.h"
 #include "core/i18n.h"
 
@@ -87,10 +88,16 @@ private:
 
     void add_changes() {
         auto const* const ready = card_.in<phase::Ready>();
-        if (ready && !ready->preview.under_way() && !card_.film->media.duration.is_zero())
+        if (ready && !ready->preview.under_way() && !card_.film->media.duration.is_zero() &&
+            makes_what_plays())
             add(Deed::Preview, "Card.Preview");
         if (ready || card_.in<phase::Refused>() || card_.in<phase::Failed>() || card_.in<phase::Dismissed>())
             add(Deed::Edit, "Card.Edit");
+    }
+
+    // Five seconds of a still picture would be gone at once.
+    [[nodiscard]] bool makes_what_plays() const {
+        return !core::ffmpeg::gate::is_image_extension(command_->checked->command.output.native());
     }
 
     // Of the command, as it stands.

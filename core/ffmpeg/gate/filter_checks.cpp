@@ -209,11 +209,9 @@ std::expected<ReadFilter, Refusal> check_filter(FilterNode const& node, std::fil
     return check_parameters(*rule, node, video, edits);
 }
 
-} // namespace
-
-std::expected<std::string, Refusal> check_filter_graph(std::string_view graph,
-                                                       std::filesystem::path const& video,
-                                                       std::vector<catalog::Entry> const& carried_filters) {
+std::expected<std::string, Refusal> check_as_written(std::string_view graph,
+                                                     std::filesystem::path const& video,
+                                                     std::vector<catalog::Entry> const& carried_filters) {
     std::vector<ReadFilter> filters;
     std::vector<Edit> edits;
     for (auto const& node : graph::parse_filtergraph(graph)) {
@@ -232,6 +230,42 @@ std::expected<std::string, Refusal> check_filter_graph(std::string_view graph,
         });
     if (!same) return refuse(HiddenSeparator{"the filtergraph"});
     return edited;
+}
+
+// Models write a file's name as people do, subtitles='L'été.srt', and few master the three backslashes that
+// ffmpeg wants before the apostrophe. Where such a file stands beside the video, it is the one that is meant.
+std::string with_name_escaped(std::string_view graph, std::filesystem::path const& video) {
+    for (std::string_view const parameter :
+         {"subtitles=filename=", "subtitles=f=", "subtitles=", "ass=filename=", "ass=f=", "ass="}) {
+        auto const found = graph.find(parameter);
+        if (found == graph.npos) continue;
+        auto const start = found + parameter.size();
+        bool const quoted = graph.substr(start).starts_with('\'');
+        for (std::string_view const extension : {".srt", ".vtt", ".ass", ".ssa"}) {
+            auto const dot = graph.find(extension, start);
+            if (dot == graph.npos) continue;
+            auto const end = dot + extension.size();
+            std::string name(graph.substr(start + quoted, end - start - quoted));
+            std::erase(name, '\\');
+            std::error_code error;
+            if (!std::filesystem::exists(video.parent_path() / name, error)) continue;
+            bool const closed = quoted && graph.substr(end).starts_with('\'');
+            return fmt::format("{}{}{}", graph.substr(0, start), escaped_path(name),
+                               graph.substr(end + closed));
+        }
+    }
+    return std::string(graph);
+}
+
+} // namespace
+
+std::expected<std::string, Refusal> check_filter_graph(std::string_view graph,
+                                                       std::filesystem::path const& video,
+                                                       std::vector<catalog::Entry> const& carried_filters) {
+    auto checked = check_as_written(graph, video, carried_filters);
+    if (checked) return checked;
+    auto meant = check_as_written(with_name_escaped(graph, video), video, carried_filters);
+    return meant ? meant : checked;
 }
 
 } // namespace aiselkwin_core::ffmpeg::gate

@@ -103,6 +103,13 @@ TEST(CardView, LeadsFromAProposalToItsResult) {
     EXPECT_EQ(bench.context.last().named(bench.card().title)->rect.height(), height);
 }
 
+TEST(CardView, OffersNoPreviewOfAStillPicture) {
+    Bench bench;
+    bench.cut("-ss 1 -frames:v 1", "still.png");
+    EXPECT_TRUE(bench.enabled(tr("Card.Run")));
+    EXPECT_FALSE(bench.enabled(tr("Card.Preview")));
+}
+
 TEST(CardView, AsksBeforeItReplacesAFileAndHandsTheCommandOn) {
     Bench bench;
     bench.folder.file("old.mp4", "here already");

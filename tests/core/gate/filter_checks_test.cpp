@@ -3,6 +3,7 @@
 #include "gate_fixture.h"
 #include "tests/support/ffmpeg_reading.h"
 
+#include <fmt/format.h>
 #include <map>
 
 namespace aiselkwin_core::ffmpeg::gate {
@@ -84,6 +85,23 @@ TEST_F(FilterChecks, WriteFilesSoThatFfmpegReadsTheirExactPath) {
     EXPECT_EQ(reading.filters[1].parameters,
               (Parameters{{"filename", path.native()}, {"force_style", "FontSize=30"}}));
     EXPECT_TRUE(check_filter_graph("subtitles=film.mp4", video, catalogue().filters));
+}
+
+TEST_F(FilterChecks, FindASubtitleFileWhoseNameHoldsAnApostrophe) {
+    auto const path = file("L'été, d'abord.srt", subrip);
+    for (auto const* const value : {"L'été, d'abord.srt", "'L'été, d'abord.srt'",
+                                    R"(filename='L\'été, d\'abord.srt')", R"(L\\\'été\, d\\\'abord.srt)"}) {
+        auto const graph = fmt::format("scale=64:36,subtitles={}:force_style='FontSize=30',hflip", value);
+        auto const checked = check_filter_graph(graph, video, catalogue().filters);
+        ASSERT_TRUE(checked) << value << ": " << text_of(checked.error());
+        auto const reading = aiselkwin_tests::read_graph_as_ffmpeg(*checked);
+        ASSERT_EQ(reading.filters.size(), 3u) << value;
+        using Parameters = decltype(reading.filters[1].parameters);
+        EXPECT_EQ(reading.filters[1].parameters,
+                  (Parameters{{"filename", path.native()}, {"force_style", "FontSize=30"}}))
+            << value;
+    }
+    EXPECT_FALSE(check_filter_graph("subtitles=D'autres.srt", video, catalogue().filters));
 }
 
 // A value without a key is checked as one parameter: ffmpeg must not take it for another.
