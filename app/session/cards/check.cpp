@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <fmt/format.h>
 
 namespace AiSelkwin::session::card_check {
 
@@ -57,6 +58,15 @@ std::optional<estimate::Estimate> estimated(PreparedCommand const& command, std:
     if (source.duration <= reading::stretch(command).start) return std::nullopt; // also when it is not known
     return estimate::estimate_action(command, {source.duration, source.size, source.bitrate},
                                      estimate::speed_class(command, fast), length);
+}
+
+// ffmpeg would end well and leave a file without a picture.
+std::optional<std::string> starts_too_late(PreparedCommand const& command, Duration film) {
+    auto const start = reading::stretch(command).start;
+    if (film.is_zero() || start < film) return std::nullopt;
+    using core::media::timecode::format_hms_millis;
+    return fmt::format("start {} is past the end of the video ({})", format_hms_millis(start),
+                       format_hms_millis(film));
 }
 
 CommandAnswer approved(core::chat::policy::Runnable found, std::optional<Duration> length, Film const& film,
@@ -151,6 +161,8 @@ CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film con
     return core::match(
         std::move(found),
         [&](core::chat::policy::Runnable&& runnable) {
+            if (auto reason = starts_too_late(runnable.command, film->media.duration))
+                return CommandAnswer{card_phase::Refused{*std::move(reason), false}};
             return approved(std::move(runnable), command.length, film, means);
         },
         [](core::jobs::batch::BatchPlan&& plan) { return CommandAnswer{std::move(plan)}; },

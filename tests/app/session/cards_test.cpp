@@ -114,6 +114,8 @@ TEST_F(Card, SendsAFailureBackToTheModel) {
     EXPECT_THAT(first->text, HasSubstr("Original: -f tee"));
     EXPECT_EQ(first->attempts.made, 1);
     EXPECT_THAT(rows, ElementsAre(HasSubstr("FFmpeg error:")));
+    EXPECT_THAT(settled(cut("-ss 1:00:00 -t 5 -c copy", "late.mp4")), HasSubstr("past the end of the video"));
+    EXPECT_TRUE(cards.take_retry());
 
     auto const failing = cut("-map 0:s -c copy", "subtitles.mkv");
     EXPECT_THAT(run(failing), testing::StartsWith("Failed"));
