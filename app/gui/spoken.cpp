@@ -37,9 +37,7 @@ bool holds_others(Role role) {
 }
 
 bool is_shadow_of(PaintedText const& text, PaintedText const& other) {
-    Point const way = text.rect.corner() - other.rect.corner();
-    return text.text == other.text && text.layer == other.layer && std::abs(way.x) <= 2 &&
-           std::abs(way.y) <= 2;
+    return text.text == other.text && text.layer == other.layer && text.rect.contains(other.rect.centre());
 }
 
 class Texts {

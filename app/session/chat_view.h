@@ -102,8 +102,10 @@ public:
     [[nodiscard]] bool stopping() const { return running_ && running_->stopping; }
     [[nodiscard]] bool thinking() const; // the model has not said a word yet
     [[nodiscard]] std::optional<Hold> hold() const;
-    [[nodiscard]] bool can_send() const; // there is something to send, and nothing holds it
-    [[nodiscard]] bool can_capture() const { return player_.film && player_.ffmpeg && !capture_; }
+    [[nodiscard]] bool can_send() const;     // there is something to send, and nothing holds it
+    [[nodiscard]] bool can_capture() const { // a sound has no picture
+        return player_.film && player_.film->media.video_codec && player_.ffmpeg && !capture_;
+    }
     // The note of a cut answer that can still be continued: the button stands under it.
     [[nodiscard]] std::optional<RowId> offers_continue() const;
 

@@ -13,7 +13,7 @@ namespace {
 
 void paint_line(gui::Painter const& painter, Point corner, gui::TextLayout const& line) {
     constexpr float edge = 1.6f;
-    // One entry in the record of the window's texts is enough: the edge is letters without a meaning.
+    // To a screen reader all these letters, painted over each other, are one text.
     painter.text(corner + Point{2, 2.5f}, line, gui::Colour::straight(0, 0, 0, 150));
     for (float const y : {-edge, 0.f, edge})
         for (float const x : {-edge, 0.f, edge})

@@ -173,7 +173,8 @@ TEST(Accessibility, EveryPaintedTextIsThereOnce) {
             ui.painter().text(at, ui.layout(text, body(13)), black);
         };
         write({0, 0}, "An empty page");
-        write({0, 1}, "An empty page"); // engraved
+        write({0, 1}, "An empty page"); // engraved, with an edge around it
+        write({4, -3}, "An empty page");
         write({0, 300}, clock);
         ui.sense({0, 50, 100, 80}, "send", Senses::Button, {Role::Button, "Send"});
         write({5, 55}, "Send");

@@ -156,6 +156,10 @@ TEST(Pictures, GoWithTheNextMessageOrToTheModel) {
     opened.media.path = aiselkwin_tests::small_film();
     bench.player = {.film = std::make_shared<core::player::OpenedVideo const>(opened), .ffmpeg = "ffmpeg"};
     bench.frame();
+    EXPECT_FALSE(bench.chat.can_capture()) << "a sound";
+    opened.media.video_codec = "h264";
+    bench.player.film = std::make_shared<core::player::OpenedVideo const>(opened);
+    bench.frame();
     auto const text_file = bench.folder.file("words.png", "no picture");
     bench.chat.attach_pictures({text_file});
     bench.chat.capture_frame();
