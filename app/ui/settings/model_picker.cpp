@@ -42,13 +42,9 @@ ModelList ask_for_models(ActiveProvider const& provider, core::CancelToken const
     return core::providers::models::list_models(*client, provider, token);
 }
 
-ModelPicker::Status ModelPicker::status_of(probe::ProbeOutcome const& outcome) {
+ModelPicker::Status ModelPicker::status_of(probe::ProbeOutcome const& failure) {
     return core::match(
-        outcome,
-        [](probe::Connected connected) {
-            return Status{"Settings.ProbeOk", connected.models, true};
-        },
-        [](probe::KeyRefused) { return Status{"Settings.InvalidApiKey"}; },
+        failure, [](probe::KeyRefused) { return Status{"Settings.InvalidApiKey"}; },
         [](probe::NoApiKey) { return Status{"Settings.ProbeMissingKey"}; },
         [](probe::Unreachable) { return Status{"Settings.ProbeUnreachable"}; },
         [](probe::RateLimited) { return Status{"Settings.ProbeRateLimited"}; },
@@ -65,14 +61,14 @@ void ModelPicker::reset() {
     status_.reset();
 }
 
-void ModelPicker::fetch(ActiveProvider provider) {
-    status_ = Status{"Settings.FetchingModels"};
+void ModelPicker::ask(ActiveProvider provider, std::string_view meanwhile, std::string_view then) {
+    status_ = Status{meanwhile};
     tasks_.start(
         asking,
         [provider = std::move(provider)](core::CancelToken const& token) {
             return ask_for_models(provider, token);
         },
-        [this](std::optional<ModelList> listing) {
+        [this, then](std::optional<ModelList> listing) {
             if (!listing || !*listing) {
                 status_ = listing ? status_of(probe::outcome_from_listing(*listing))
                                   : Status{"Settings.ProbeFailed"};
@@ -81,19 +77,7 @@ void ModelPicker::fetch(ActiveProvider provider) {
             models_.clear();
             std::ranges::transform(**listing, std::back_inserter(models_),
                                    &core::providers::models::ModelInfo::name);
-            status_ = Status{"Settings.FoundModels", models_.size(), true};
-        });
-}
-
-void ModelPicker::test(ActiveProvider provider) {
-    status_ = Status{"Settings.TestingConnection"};
-    tasks_.start(
-        asking,
-        [provider = std::move(provider)](core::CancelToken const& token) {
-            return probe::outcome_from_listing(ask_for_models(provider, token));
-        },
-        [this](std::optional<probe::ProbeOutcome> outcome) {
-            status_ = status_of(outcome.value_or(probe::WasCancelled{}));
+            status_ = Status{then, models_.size(), true};
         });
 }
 
@@ -134,9 +118,9 @@ void ModelPicker::show(gui::Ui& card, std::string& model,
         if (!whom)
             status_ = Status{"Settings.InvalidUrl"};
         else if (fetching)
-            fetch(*std::move(whom));
+            ask(*std::move(whom), "Settings.FetchingModels", "Settings.FoundModels");
         else
-            test(*std::move(whom));
+            ask(*std::move(whom), "Settings.TestingConnection", "Settings.ProbeOk");
     }
 
     gui::Ui custom = row(card, "custom model");

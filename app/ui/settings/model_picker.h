@@ -42,10 +42,10 @@ private:
         std::size_t count = 0; // for its {0}
         bool good = false;
     };
-    static Status status_of(core::providers::probe::ProbeOutcome const& outcome);
+    static Status status_of(core::providers::probe::ProbeOutcome const& failure);
     void show_choice(gui::Ui& row, std::string& model, float width);
-    void fetch(core::providers::ActiveProvider provider);
-    void test(core::providers::ActiveProvider provider);
+    // A test of the connection asks for the models too, and offers them. The texts say what happens.
+    void ask(core::providers::ActiveProvider provider, std::string_view meanwhile, std::string_view then);
 
     std::vector<std::string> models_;
     std::optional<Status> status_;

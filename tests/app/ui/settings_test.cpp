@@ -131,6 +131,10 @@ TEST(Settings, ListTheProvidersModelsAndTestTheConnection) {
         bench.click(tr("Settings.TestConnection"));
         bench.until([&] { return bench.shows(tr(said)); });
     }
+    server.answer("/v1/models", {.body = R"({"data": [{"id": "model-a"}]})"});
+    bench.click(tr("Settings.TestConnection"));
+    bench.until([&] { return bench.shows(core::i18n::tr_args("Settings.ProbeOk", {"1"})); });
+    bench.choose(tr("Settings.ModelLabel"), "model-a");
     server.answer("/v1/models", {.body = R"({"data": [{"id": "model-b"}, {"id": "model-a"}]})"});
     bench.click(tr("Settings.Fetch"));
     bench.until([&] { return bench.shows(core::i18n::tr_args("Settings.FoundModels", {"2"})); });
