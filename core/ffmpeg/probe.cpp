@@ -236,14 +236,17 @@ std::optional<bool> probe_in_folder(fs::path const& folder, fs::path const& file
 
 std::optional<bool> holds_packet(fs::path const& ffprobe, fs::path const& file,
                                  std::optional<std::string> const& streams) {
-    std::vector<std::string> options = {"-v",          "quiet", "-read_intervals", "%+#1", "-show_entries",
-                                        "packet=size", "-of",   "csv=p=0"};
+    std::vector<std::string> options = {"-v",   "quiet",         "-read_intervals",
+                                        "%+#1", "-show_entries", "packet=size:format=duration",
+                                        "-of",  "default=nw=1"};
     if (streams) options.insert(options.end(), {"-select_streams", *streams});
     auto arguments = confined_input(file, options);
     auto const run =
         process::run_captured({.program = ffprobe, .arguments = std::move(arguments)}, longest_run);
     if (!run) return std::nullopt;
-    return run->success && !text::trim(run->stdout_text).empty();
+    // A cut from behind the end copies packets into an MP4, but says that none of them is to be shown.
+    return run->success && run->stdout_text.contains("size=") &&
+           !run->stdout_text.contains("duration=0.000000");
 }
 
 std::optional<std::uint64_t> probe_audio(fs::path const& ffmpeg, fs::path const& file,

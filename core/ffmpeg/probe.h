@@ -89,7 +89,7 @@ struct PlayerProbe {
                                                   std::filesystem::path const& file,
                                                   CancelToken const& cancel);
 
-// Whether there is anything in the file but its headers; none when ffprobe does not answer. A file that it
+// Whether there is anything to play in the file; none when ffprobe does not answer. A file that it
 // cannot read holds nothing. A kind of streams, "V" for the picture, leaves the others out.
 [[nodiscard]] std::optional<bool> holds_packet(std::filesystem::path const& ffprobe,
                                                std::filesystem::path const& file,

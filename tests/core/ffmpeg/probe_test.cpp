@@ -103,6 +103,16 @@ TEST(Probe, DescribesRealFiles) {
     EXPECT_EQ(probe_in_folder("/usr/bin", aiselkwin_tests::silent_film(), {}), false);
 }
 
+TEST(Probe, FindsNothingInACutFromBehindTheEnd) {
+    auto const film = aiselkwin_tests::small_film();
+    auto const cut = [&](std::string const& name, char const* start) {
+        return aiselkwin_tests::media(name, {"-ss", start, "-i", film.native(), "-c", "copy"});
+    };
+    EXPECT_EQ(holds_packet("ffprobe", film), true);
+    EXPECT_EQ(holds_packet("ffprobe", cut("cut-within.mp4", "1")), true);
+    EXPECT_EQ(holds_packet("ffprobe", cut("cut-behind.mp4", "50")), false);
+}
+
 // The colour matrix is what the player needs to show the right red; the cover of a song is no film.
 TEST(Probe, TellsFilmsFromPicturesAndSongs) {
     auto const test_picture = [](std::vector<std::string> more) {
