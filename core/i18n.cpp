@@ -109,7 +109,11 @@ std::string_view tr_for_code(std::string_view code, std::string_view key) {
 }
 
 std::string tr_args(std::string_view key, std::vector<std::string_view> const& args) {
-    std::string_view rest = tr(key);
+    return tr_args(current, key, args);
+}
+
+std::string tr_args(Lang lang, std::string_view key, std::vector<std::string_view> const& args) {
+    std::string_view rest = tr(lang, key);
     std::string result;
     result.reserve(rest.size());
     for (;;) {

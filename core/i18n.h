@@ -26,5 +26,6 @@ std::string_view tr_for_code(std::string_view code, std::string_view key);
 
 // The text in the interface's language with {0}, {1}... replaced. What is no placeholder stays as it stands.
 std::string tr_args(std::string_view key, std::vector<std::string_view> const& args);
+std::string tr_args(Lang lang, std::string_view key, std::vector<std::string_view> const& args);
 
 } // namespace aiselkwin_core::i18n

@@ -91,4 +91,12 @@ std::string_view failure_text(std::span<std::string const> error_lines) {
     return i18n::tr(failure_key(error_lines).value_or("Card.FailedUnknown"));
 }
 
+std::string failure_text(ffmpeg::run::RunError const& error) {
+    return match(
+        error, [](ffmpeg::run::WasCancelled) { return std::string(i18n::tr("Action.FfmpegCancelled")); },
+        [](ffmpeg::run::OutputExists) { return std::string(i18n::tr("Action.OutputExists")); },
+        [](ffmpeg::run::Failed const& failed) { return std::string(failure_text(failed.lines)); },
+        [](auto const& other) { return text_of(other); });
+}
+
 } // namespace aiselkwin_core::jobs::retry

@@ -3,6 +3,7 @@
 // When an ffmpeg command fails, the model is asked for a better one, a limited number of times. It is told
 // what ffmpeg said, but not where the user's files lie.
 
+#include "core/ffmpeg/run/job.h"
 #include "core/jobs/work.h"
 
 #include <cstdint>
@@ -44,5 +45,6 @@ std::string gave_up_notice(std::uint8_t limit);
 
 // What an ffmpeg failure means to people: a text of the interface.
 std::string_view failure_text(std::span<std::string const> error_lines);
+std::string failure_text(ffmpeg::run::RunError const& error);
 
 } // namespace aiselkwin_core::jobs::retry

@@ -43,38 +43,35 @@ bool says_model_not_found(std::string_view body) {
 
 } // namespace
 
-std::string text_of(ProviderError const& error) {
+std::string text_of(ProviderError const& error, i18n::Lang language) {
+    auto const tell = [&](std::string_view key, auto const&... args) {
+        return i18n::tr_args(language, key, {args...});
+    };
     return match(
-        error, [](KeyRefused const& e) { return fmt::format("the API key was refused (HTTP {})", e.status); },
-        [](NoApiKey const&) { return std::string("no API key is configured"); },
-        [](RateLimited const& e) {
-            if (!e.retry_after) return std::string("rate limited (HTTP 429)");
-            return fmt::format("rate limited (HTTP 429), retry in {} s",
-                               std::chrono::floor<seconds>(*e.retry_after).count());
+        error, [&](KeyRefused const& e) { return tell("AiError.KeyRefused", std::to_string(e.status)); },
+        [&](NoApiKey const&) { return tell("AiError.NoApiKey"); },
+        [&](RateLimited const& e) {
+            if (!e.retry_after) return tell("AiError.RateLimited");
+            return tell("AiError.RateLimitedFor",
+                        std::to_string(std::chrono::floor<seconds>(*e.retry_after).count()));
         },
-        [](ModelNotFound const&) { return std::string("model not found"); },
-        [](ProviderFailed const& e) { return fmt::format("the provider failed (HTTP {})", e.status); },
-        [](UnexpectedStatus const& e) { return fmt::format("unexpected HTTP status {}", e.status); },
-        [](Network const& e) { return net::client::text_of(e.error); },
-        [](WasCancelled const&) { return std::string("cancelled"); },
-        [](NotSent const& e) { return fmt::format("request not sent: {}", e.reason); },
-        [](Unreadable const& e) { return fmt::format("unreadable answer: {}", e.reason); },
-        [](ContentFiltered const& e) {
-            return fmt::format("the provider's content filters blocked the answer ({}); rephrase the request",
-                               e.reason);
+        [&](ModelNotFound const&) { return tell("AiError.ModelNotFound"); },
+        [&](ProviderFailed const& e) { return tell("AiError.ProviderFailed", std::to_string(e.status)); },
+        [&](UnexpectedStatus const& e) { return tell("AiError.UnexpectedStatus", std::to_string(e.status)); },
+        [&](Network const& e) {
+            if (std::holds_alternative<net::client::TimedOut>(e.error)) return tell("AiError.TimedOut");
+            auto const* const broken = std::get_if<net::client::Network>(&e.error);
+            return broken ? tell("AiError.Network", broken->text) : net::client::text_of(e.error);
         },
-        [](LocalServerUnreachable const& e) {
-            return fmt::format("Ollama does not respond at {}: start it or check its address in the settings",
-                               e.origin);
+        [&](WasCancelled const&) { return tell("AiError.Cancelled"); },
+        [&](NotSent const& e) { return tell("AiError.NotSent", e.reason); },
+        [&](Unreadable const& e) { return tell("AiError.Unreadable", e.reason); },
+        [&](ContentFiltered const& e) { return tell("AiError.ContentFiltered", e.reason); },
+        [&](LocalServerUnreachable const& e) {
+            return tell("AiError.ServerUnreachable", std::string_view("Ollama"), e.origin);
         },
-        [](ServerUnreachable const& e) {
-            return fmt::format("{} does not respond at {}: start it or check its address in the settings",
-                               e.name, e.origin);
-        },
-        [](ContextExceeded const&) {
-            return std::string("the conversation is longer than the model's context: choose a model with a "
-                               "larger context, or enlarge it in the model server's settings");
-        });
+        [&](ServerUnreachable const& e) { return tell("AiError.ServerUnreachable", e.name, e.origin); },
+        [&](ContextExceeded const&) { return tell("AiError.ContextExceeded"); });
 }
 
 bool is_context_exceeded(Json const& error) {

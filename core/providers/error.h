@@ -1,8 +1,9 @@
 #pragma once
 
 // Why a call to a language-model provider failed, whichever wire format it speaks. The texts are short
-// English phrases for the log and for the details of a failed turn; they never hold words that a server sent.
+// phrases, in English for the log; they never hold words that a server sent.
 
+#include "core/i18n.h"
 #include "core/net/client.h"
 
 #include <chrono>
@@ -74,7 +75,8 @@ using ProviderError =
     std::variant<KeyRefused, NoApiKey, RateLimited, ModelNotFound, ProviderFailed, UnexpectedStatus, Network,
                  WasCancelled, NotSent, Unreadable, ContentFiltered, LocalServerUnreachable,
                  ServerUnreachable, ContextExceeded>;
-std::string text_of(ProviderError const& error); // "rate limited (HTTP 429), retry in 20 s"
+// "rate limited (HTTP 429), retry in 20 s"
+std::string text_of(ProviderError const& error, i18n::Lang language = i18n::Lang::En);
 
 // The refusal after which a turn is worth sending again without tools.
 constexpr NotSent model_without_tools{"a model that does not support tools"};

@@ -45,6 +45,10 @@ std::unexpected<TranscriptionError> failed(std::string text) {
     return std::unexpected(TranscriptionError(Failed{std::move(text)}));
 }
 
+std::unexpected<TranscriptionError> failed_request(net::client::ClientError const& error) {
+    return failed(providers::text_of(providers::Network{error}, i18n::language()));
+}
+
 std::string consent_missing() {
     auto const setting = text::replace_all(i18n::tr(i18n::Lang::En, "Settings.CloudConsent"), "{0}",
                                            providers::catalog::entry_by_id("openai")->name);
@@ -93,9 +97,8 @@ std::expected<Sound, TranscriptionError> compressed(fs::path const& ffmpeg,
 std::expected<void, TranscriptionError> check_size(Sound const& sound, std::string_view provider) {
     auto const size = TRY(size_of(sound.path));
     if (size <= most_audio) return {};
-    return failed(fmt::format("the audio weighs {} MB, over the 25 MB one {} request may carry: nothing was "
-                              "sent; a stretch of audio at most that long transcribes in one go",
-                              numbers::fixed(static_cast<double>(size) / 1e6, 1), provider));
+    return failed(i18n::tr_args("Transcribe.SoundTooLarge",
+                                {numbers::fixed(static_cast<double>(size) / 1e6, 1), provider}));
 }
 
 std::expected<std::vector<net::client::Header>, TranscriptionError>
@@ -112,7 +115,7 @@ key_header(providers::ProviderEntry const& provider, secrets::KeyStore const* ke
     auto headers = providers::auth_headers(provider, key);
     if (headers) return *std::move(headers);
     if (std::holds_alternative<providers::NoApiKey>(headers.error()))
-        return failed(fmt::format("no API key is configured for {}: add one in Settings, AI", provider.name));
+        return failed(i18n::tr_args("Transcribe.NoApiKey", {provider.name}));
     return failed("the API key holds characters a header cannot carry");
 }
 
@@ -125,18 +128,18 @@ std::expected<std::string, TranscriptionError> send(CloudService const& service,
     if (!address) return failed("the transcription address is not a URL: " + address.error().text);
     auto const client = net::client::build_client(
         {.max_answer_bytes = most_answer, .overall_timeout = std::chrono::minutes(10)});
-    if (!client) return failed(net::client::text_of(client.error()));
+    if (!client) return failed_request(client.error());
 
     headers.push_back({"content-type", std::move(form.content_type)});
     headers.push_back({"accept", "application/json"});
     auto answer = client->send(
         {.url = *address, .method = "POST", .headers = std::move(headers), .body = std::move(form.body)},
         token);
-    if (!answer) return failed(net::client::text_of(answer.error()));
+    if (!answer) return failed_request(answer.error());
     if (!answer->success())
-        return failed(fmt::format("the transcription service answered HTTP {}", answer->status()));
+        return failed(i18n::tr_args("Transcribe.ServiceRefused", {std::to_string(answer->status())}));
     auto body = net::client::read_text(*answer, token);
-    if (!body) return failed(net::client::text_of(body.error()));
+    if (!body) return failed_request(body.error());
     return *std::move(body);
 }
 

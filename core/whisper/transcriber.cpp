@@ -35,14 +35,16 @@ std::string text_of(TranscriptionError const& error) {
     return match(
         error, [](EngineUnavailable) { return std::string("this transcription engine is not available"); },
         [](WasCancelled) { return std::string("the transcription was cancelled"); },
-        [](RunFailed const& e) { return "the transcription failed: " + ffmpeg::run::text_of(e.reason); },
-        [](Failed const& e) { return "the transcription failed: " + e.text; },
-        [](NoSubtitles) { return std::string("the transcription wrote no subtitles"); },
-        [](Io const& e) { return "the subtitles could not be written: " + e.detail; },
+        [](RunFailed const& e) {
+            return i18n::tr_args("Transcribe.Failed", {ffmpeg::run::text_of(e.reason)});
+        },
+        [](Failed const& e) { return i18n::tr_args("Transcribe.Failed", {e.text}); },
+        [](NoSubtitles) { return std::string(i18n::tr("Transcribe.NoSubtitles")); },
+        [](Io const& e) { return i18n::tr_args("Transcribe.NotWritten", {e.detail}); },
         [](ModelMissing const& e) {
             constexpr std::uint64_t megabyte = 1'000'000;
-            return fmt::format("the Whisper model \"{}\" is not installed: download it ({} MB) first",
-                               e.model->name, (e.model->size + megabyte - 1) / megabyte);
+            return i18n::tr_args("Transcribe.ModelMissing",
+                                 {e.model->name, std::to_string((e.model->size + megabyte - 1) / megabyte)});
         });
 }
 

@@ -375,7 +375,12 @@ void Cards::take_notices() {
                       false);
                 undo_.record(notice);
             },
-            [&](jobs::JobFailed const& failed) { ended(tr_args("Card.Failed", {failed.reason}), true); },
+            [&](jobs::JobFailed const& failed) {
+                auto reason = failed.reason;
+                if (job.id.line && !job.inputs.empty()) // of a batch's many files
+                    reason = path_parts::display(job.inputs.front().filename()) + ": " + reason;
+                ended(tr_args("Card.Failed", {reason}), true);
+            },
             [&](jobs::JobSkipped const& skipped) {
                 logger.info("chat: queued action skipped");
                 auto& card = *at(job.id.card);
@@ -406,7 +411,11 @@ void Cards::retry(ActionCard const& card, jobs::retry::RunFailure const& failure
                         again.attempts.limit);
             auto const reason = core::match(
                 failure, [](jobs::retry::RunRefused const& refused) { return refused.reason; },
-                [](jobs::RunFailed const& failed) { return failed.text; },
+                [](jobs::RunFailed const& failed) {
+                    return failed.error_lines.empty()
+                               ? failed.text
+                               : std::string(jobs::retry::failure_text(failed.error_lines));
+                },
                 [](jobs::RunCancelled) { return std::string(); });
             tell(RowKind::Note, tr_args("Chat.FfmpegError", {reason}));
             retries_.push_back({card.id, again.text, again.attempts});

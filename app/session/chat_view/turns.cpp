@@ -214,7 +214,8 @@ void ChatView::show_failure(SessionError const& error) {
     auto const text = chat::session::text_of(error);
     logger.warn("chat: turn failed: {}", text);
     auto const* const failure = std::get_if<providers::ProviderError>(&error);
-    std::string shown = tr_args("Chat.Error", {text});
+    std::string shown =
+        tr_args("Chat.Error", {failure ? providers::text_of(*failure, core::i18n::language()) : text});
     if (failure && std::holds_alternative<providers::NoApiKey>(*failure))
         shown = tr_args("Chat.NoApiKey", {provider_ ? provider_->entry->name : ""});
     else if (std::holds_alternative<chat::session::EmptyAnswer>(error))

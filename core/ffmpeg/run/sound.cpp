@@ -10,11 +10,11 @@ class FfmpegSoundExtractor : public SoundExtractor {
 public:
     explicit FfmpegSoundExtractor(std::filesystem::path ffmpeg) : ffmpeg_(std::move(ffmpeg)) {}
 
-    std::expected<void, std::string> extract_wav(std::filesystem::path const& input,
-                                                 std::filesystem::path const& output,
-                                                 std::optional<Duration> expected_length,
-                                                 std::function<void(std::optional<double>)> const& progress,
-                                                 CancelToken const& cancel) const override {
+    std::expected<void, RunError> extract_wav(std::filesystem::path const& input,
+                                              std::filesystem::path const& output,
+                                              std::optional<Duration> expected_length,
+                                              std::function<void(std::optional<double>)> const& progress,
+                                              CancelToken const& cancel) const override {
         // Where the sound begins after the picture, silence keeps the words at their time.
         PlainJob const sound{input,
                              {"-vn", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar", "16000",
@@ -26,7 +26,7 @@ public:
                      .expected_length = expected_length,
                      .replace_confirmed = true},
                     {.progress = [&](ProgressUpdate const& update) { progress(update.fraction); }}, cancel);
-        if (!written) return std::unexpected(text_of(written.error()));
+        if (!written) return std::unexpected(written.error());
         return {};
     }
 

@@ -5,13 +5,13 @@
 
 #include "core/base/cancel.h"
 #include "core/base/duration.h"
+#include "core/ffmpeg/run/job.h"
 
 #include <expected>
 #include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
-#include <string>
 
 namespace aiselkwin_core::ffmpeg::run {
 
@@ -19,8 +19,8 @@ class SoundExtractor {
 public:
     virtual ~SoundExtractor() = default;
     // Replaces an earlier file at `output`. Progress is told on the calling thread, as a fraction when the
-    // expected length is known. The error is a text.
-    [[nodiscard]] virtual std::expected<void, std::string>
+    // expected length is known.
+    [[nodiscard]] virtual std::expected<void, RunError>
     extract_wav(std::filesystem::path const& input, std::filesystem::path const& output,
                 std::optional<Duration> expected_length,
                 std::function<void(std::optional<double>)> const& progress,

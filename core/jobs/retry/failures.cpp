@@ -4,9 +4,11 @@ namespace aiselkwin_core::jobs::retry {
 
 std::span<KnownFailure const> known_failures() {
     static constexpr KnownFailure failures[] = {
+        {"the output is empty: ", "FfmpegError.EmptyOutput"},
         {"No space left on device", "FfmpegError.NoSpace"},
         {"No such file or directory", "FfmpegError.NoSuchFile"},
         {"Permission denied", "FfmpegError.Permission"},
+        {"Read-only file system", "FfmpegError.Permission"},
         {"already exists", "FfmpegError.Exists"},
         {"Unknown encoder", "FfmpegError.UnknownCodec"},
         {"Unknown decoder", "FfmpegError.UnknownCodec"},
@@ -26,6 +28,8 @@ std::span<KnownFailure const> known_failures() {
         {"Unable to find a suitable output format", "FfmpegError.OutputFormat"},
         {"Error while opening encoder", "FfmpegError.EncoderOpen"},
         {"Invalid argument", "FfmpegError.InvalidArgument"},
+        {"Input/output error", "FfmpegError.Disconnected"},
+        {"became shorter while it was read", "FfmpegError.Disconnected"},
         {"Conversion failed!", "FfmpegError.ConversionFailed"},
     };
     return failures;

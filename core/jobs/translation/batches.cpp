@@ -34,9 +34,9 @@ bool is_passing_network_fault(net::client::ClientError const& error) {
 
 } // namespace
 
-std::string BatchTranslator::text_of(Failure const& failure) {
+std::string BatchTranslator::text_of(Failure const& failure, i18n::Lang language) {
     return match(
-        failure, [](ProviderError const& error) { return providers::text_of(error); },
+        failure, [&](ProviderError const& error) { return providers::text_of(error, language); },
         [](TimedOut const& e) {
             return fmt::format("a batch timed out after {}s {}",
                                std::chrono::floor<std::chrono::seconds>(e.limit).count(),
@@ -67,10 +67,11 @@ std::expected<void, std::string> BatchTranslator::translate(std::vector<Numbered
             take_in(*answer, attempt);
             continue;
         }
-        auto const reason = text_of(answer.error());
-        logger.warn("translate: {}: attempt {}: {}", connection_->provider.entry->id, attempt, reason);
+        logger.warn("translate: {}: attempt {}: {}", connection_->provider.entry->id, attempt,
+                    text_of(answer.error()));
         if (!worth_another_try(answer.error(), attempt))
-            return std::unexpected(i18n::tr_args("Translate.ProviderFailed", {reason}));
+            return std::unexpected(
+                i18n::tr_args("Translate.ProviderFailed", {text_of(answer.error(), i18n::language())}));
         if (attempt < most_attempts)
             sleep_for(timings_.retry_delays.at(static_cast<std::size_t>(attempt - 1)), token);
     }

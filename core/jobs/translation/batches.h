@@ -4,6 +4,7 @@
 // or has been asked for three times.
 
 #include "core/base/cancel.h"
+#include "core/i18n.h"
 #include "core/jobs/translation.h"
 #include "core/net/client.h"
 #include "core/providers/calls.h"
@@ -43,7 +44,7 @@ private:
         bool silent; // else it took too long in all
     };
     using Failure = std::variant<providers::ProviderError, TimedOut>;
-    static std::string text_of(Failure const& failure);
+    static std::string text_of(Failure const& failure, i18n::Lang language = i18n::Lang::En);
     static bool worth_another_try(Failure const& failure, int attempt);
 
     [[nodiscard]] std::expected<std::string, Failure> ask(CancelToken const& token) const;

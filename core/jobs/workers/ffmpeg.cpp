@@ -2,7 +2,7 @@
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/loudness.h"
 #include "core/ffmpeg/run/runner.h"
-#include "core/i18n.h"
+#include "core/jobs/retry.h"
 #include "core/jobs/workers.h"
 
 #include <string_view>
@@ -24,13 +24,6 @@ FfmpegFailure failure_detail(run::RunError const& error) {
     return RunFailed{text_of(error), failed ? failed->lines : std::vector<std::string>()};
 }
 
-std::string shown_text(run::RunError const& error) {
-    return match(
-        error, [](run::WasCancelled) { return std::string(i18n::tr("Action.FfmpegCancelled")); },
-        [](run::OutputExists) { return std::string(i18n::tr("Action.OutputExists")); },
-        [](auto const& other) { return text_of(other); });
-}
-
 // Measures loudness first where that helps.
 std::expected<std::filesystem::path, run::RunError>
 carry_out(run::PreparedJob job, Sender<WorkMessage> const& messages, CancelToken const& cancel) {
@@ -46,7 +39,7 @@ carry_out(run::PreparedJob job, Sender<WorkMessage> const& messages, CancelToken
 
 WorkResult result_of(std::expected<std::filesystem::path, run::RunError> const& output) {
     if (output) return created_result(kind, *output);
-    auto result = failed_result(kind, shown_text(output.error()));
+    auto result = failed_result(kind, retry::failure_text(output.error()));
     result.ffmpeg_failure = failure_detail(output.error());
     return result;
 }

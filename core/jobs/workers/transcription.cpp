@@ -2,6 +2,7 @@
 #include "core/ffmpeg/run/job.h"
 #include "core/files.h"
 #include "core/i18n.h"
+#include "core/jobs/retry.h"
 #include "core/jobs/workers.h"
 
 #include <algorithm>
@@ -52,7 +53,9 @@ std::expected<fs::path, std::string> transcribe(TranscriptionRequest const& requ
     auto const extracted =
         request.extractor->extract_wav(request.video, sound, request.video_length, extracting, cancel);
     if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelled"));
-    if (!extracted) return std::unexpected(i18n::tr_args("Action.AudioNotExtracted", {extracted.error()}));
+    if (!extracted)
+        return std::unexpected(
+            i18n::tr_args("Action.AudioNotExtracted", {retry::failure_text(extracted.error())}));
 
     auto const recognising = tell(TranscriptionPhase::Recognising);
     recognising(0);

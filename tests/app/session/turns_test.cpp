@@ -13,6 +13,7 @@ using test::ChatBench;
 using test::tr;
 using test::tr_args;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -85,6 +86,17 @@ TEST(Turns, GiveBackWhatNobodyAnswered) {
     offline.until_answered();
     EXPECT_THAT(offline.texts(), SizeIs(2));
     EXPECT_EQ(offline.chat.composer.text, "Something new") << "what the user has begun since is not replaced";
+}
+
+TEST(Turns, TellAFailureInTheUsersLanguage) {
+    ChatBench bench;
+    bench.server.refuse({.status = 401});
+    core::i18n::set_language("es");
+    bench.say("Corta el final");
+    bench.until_answered();
+    auto const told = bench.texts().back();
+    core::i18n::set_language("en");
+    EXPECT_THAT(told, HasSubstr("la clave de API no es válida"));
 }
 
 TEST(Turns, SayWhichKeyIsMissing) {

@@ -74,7 +74,7 @@ TEST(SoundExtraction, WritesWhatSpeechEnginesRead) {
     auto const extract = [&](std::filesystem::path const& film) {
         auto const done =
             extractor->extract_wav(film, wav, seconds(2), [&](auto fraction) { last = fraction; }, {});
-        return done ? "" : done.error();
+        return done ? "" : text_of(done.error());
     };
     EXPECT_TRUE(extract(aiselkwin_tests::silent_film()).starts_with("ffmpeg exited with code 1 ("));
     EXPECT_EQ(aiselkwin_tests::read_file(wav), "earlier");

@@ -44,11 +44,12 @@ private:
 class ScriptedSound : public ffmpeg::run::SoundExtractor {
 public:
     explicit ScriptedSound(bool works) : works_(works) {}
-    std::expected<void, std::string> extract_wav(fs::path const&, fs::path const& output,
-                                                 std::optional<Duration>,
-                                                 std::function<void(std::optional<double>)> const&,
-                                                 CancelToken const&) const override {
-        if (!works_) return std::unexpected("no sound");
+    std::expected<void, ffmpeg::run::RunError> extract_wav(fs::path const&, fs::path const& output,
+                                                           std::optional<Duration>,
+                                                           std::function<void(std::optional<double>)> const&,
+                                                           CancelToken const&) const override {
+        if (!works_)
+            return std::unexpected(ffmpeg::run::Failed{{"Output file #0 does not contain any stream"}, 1});
         std::ofstream(output) << "sound";
         return {};
     }
@@ -79,7 +80,8 @@ TEST(Transcription, PlacesWhatTheFirstEngineHears) {
         return result ? result->text : "still running";
     };
     EXPECT_TRUE(transcribe({.available = false}).starts_with("no transcription engine is available here"));
-    EXPECT_EQ(transcribe({.sound = false}), "the audio could not be extracted: no sound");
+    EXPECT_EQ(transcribe({.sound = false}),
+              "the audio could not be extracted: The file holds no audio or video stream to work on.");
     EXPECT_EQ(transcribe({.subtitles = std::unexpected(whisper::NoSubtitles())}),
               "the transcription wrote no subtitles");
     EXPECT_EQ(files(), 2);
