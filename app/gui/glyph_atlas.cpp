@@ -36,16 +36,18 @@ std::uint16_t GlyphAtlas::font_index(QRawFont const& font) {
 }
 
 void GlyphAtlas::append_glyphs(QTextLayout const& text, std::vector<Glyph>& glyphs) {
-    for (QGlyphRun const& run : text.glyphRuns()) {
-        std::uint16_t const font = font_index(run.rawFont());
-        auto const indexes = run.glyphIndexes();
-        auto const positions = run.positions();
-        for (qsizetype i = 0; i < indexes.size(); i++)
-            glyphs.push_back({{static_cast<float>(positions[i].x()) / layout_scale,
-                               static_cast<float>(positions[i].y()) / layout_scale},
-                              indexes[i],
-                              font});
-    }
+    // Row by row: the runs of the whole layout are merged by copying, which takes seconds for a pasted book.
+    for (int row = 0; row < text.lineCount(); row++)
+        for (QGlyphRun const& run : text.lineAt(row).glyphRuns()) {
+            std::uint16_t const font = font_index(run.rawFont());
+            auto const indexes = run.glyphIndexes();
+            auto const positions = run.positions();
+            for (qsizetype i = 0; i < indexes.size(); i++)
+                glyphs.push_back({{static_cast<float>(positions[i].x()) / layout_scale,
+                                   static_cast<float>(positions[i].y()) / layout_scale},
+                                  indexes[i],
+                                  font});
+        }
 }
 
 GlyphImage GlyphAtlas::image(Glyph const& glyph, float density, int quarter) {

@@ -222,8 +222,10 @@ void Context::State::deliver(Event event) {
     aiselkwin_core::match(
         event, [&](PointerMoved const& e) { by_place(e.at); },
         [&](PointerPressed const& e) { by_place(e.at); }, [&](PointerReleased const& e) { by_place(e.at); },
-        [&](Scrolled const& e) { by_place(e.at); }, [&](FilesHovering const& e) { by_place(e.at); },
-        [&](FilesDropped const& e) { by_place(e.at); }, [](auto const&) {});
+        [&](Scrolled const& e) { by_place(e.at); },
+        // No dialog and no menu takes files: they are for the views under it.
+        [&](FilesHovering const&) { layer = layers::window; },
+        [&](FilesDropped const&) { layer = layers::window; }, [](auto const&) {});
     events[layer].push_back(std::move(event));
 }
 

@@ -130,6 +130,7 @@ CardFrame ChatView::card_frame(Wishes& wishes) {
 void ChatView::finish_by(std::chrono::steady_clock::time_point deadline) {
     Wishes unheard;
     cards_.report(card_frame(unheard)); // the last works' results belong to the conversation
+    keep_open_question();
     history_.finish_by(deadline);
 }
 

@@ -153,6 +153,8 @@ private:
     void show_failure(core::chat::session::SessionError const& error);
     void give_back(Composer typed);
     void keep_conversation();
+    void keep_open_question();
+    void keep(std::vector<core::providers::ChatMessage> messages);
     void finish_retry(TurnAnswer answer, RetryRequest const& retry);
     void start_waiting_message();
     void start_retry();

@@ -3,6 +3,7 @@
 #include "core/base/log.h"
 #include "core/base/numbers.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace AiSelkwin::shell {
@@ -39,6 +40,18 @@ bool can_be_moved(gui::Rect const& window, gui::Rect const& screen) {
     return seen.width() >= std::min(enough, window.width()) && seen.height() >= title_height / 2;
 }
 
+std::optional<gui::Point> middle_of_nearest(gui::Rect const& window, std::vector<gui::Rect> const& screens) {
+    gui::Rect const* nearest = nullptr;
+    for (auto const& screen : screens)
+        if (counts(screen) &&
+            (!nearest || distance_to(screen, window.centre()) < distance_to(*nearest, window.centre())))
+            nearest = &screen;
+    if (!nearest) return std::nullopt;
+    gui::Rect const middle = gui::Rect::around(nearest->centre(), window.size());
+    return gui::Point{std::round(std::max(middle.left, nearest->left)),
+                      std::round(std::max(middle.top, nearest->top))};
+}
+
 } // namespace
 
 std::optional<gui::Size> size_that_fits(gui::Size window, gui::Size screen) {
@@ -55,17 +68,9 @@ std::optional<gui::Size> size_that_fits(gui::Size window, gui::Size screen) {
 }
 
 std::optional<gui::Point> way_back(gui::Rect const& window, std::vector<gui::Rect> const& screens) {
-    gui::Rect const* nearest = nullptr;
-    for (auto const& screen : screens) {
-        if (!counts(screen)) continue;
-        if (can_be_moved(window, screen)) return std::nullopt;
-        if (!nearest || distance_to(screen, window.centre()) < distance_to(*nearest, window.centre()))
-            nearest = &screen;
-    }
-    if (!nearest) return std::nullopt;
-    gui::Rect const middle = gui::Rect::around(nearest->centre(), window.size());
-    return gui::Point{std::round(std::max(middle.left, nearest->left)),
-                      std::round(std::max(middle.top, nearest->top))};
+    bool const reachable = std::ranges::any_of(
+        screens, [&](gui::Rect const& screen) { return counts(screen) && can_be_moved(window, screen); });
+    return reachable ? std::nullopt : middle_of_nearest(window, screens);
 }
 
 void WindowKeeper::step(gui::Context& context) {
@@ -82,6 +87,10 @@ void WindowKeeper::fit(gui::Context& context) {
     if (!size) return;
     logger.info("the window is larger than the screen, it is shrunk to {} × {}", size->width, size->height);
     context.ask(gui::ResizeWindow{*size});
+    if (!window.outer) return;
+    // Where it stood, a part of it would hang over the screen's edge.
+    if (auto const middle = middle_of_nearest(gui::Rect::at(window.outer->corner(), *size), window.screens))
+        context.ask(gui::MoveWindow{*middle});
 }
 
 void WindowKeeper::keep(gui::Context& context) {

@@ -231,12 +231,25 @@ void ChatView::give_back(Composer typed) {
 // The question and the answer, as the model remembers them.
 void ChatView::keep_conversation() {
     auto const messages = session_->snapshot_messages();
-    if (messages.size() < 2) return;
+    if (messages.size() >= 2) keep({messages[messages.size() - 2], messages.back()});
+}
+
+// The end of the program cuts the answer off, but what the user wrote stays.
+void ChatView::keep_open_question() {
+    if (!running_) return;
+    auto const& typed = running_->question.typed;
+    if (typed.text.empty() && typed.images.empty()) return; // the program's own question
+    keep({{.role = providers::ChatRole::User,
+           .text = std::string(core::text::trim(typed.text)),
+           .images = pictures_of(typed)}});
+}
+
+void ChatView::keep(std::vector<providers::ChatMessage> messages) {
     auto const now = std::chrono::system_clock::now().time_since_epoch();
     auto const at = std::chrono::duration_cast<std::chrono::seconds>(now).count();
     StoredMessages said;
-    for (auto const& message : {messages[messages.size() - 2], messages.back()})
-        if (auto stored = chat::history_store::stored_from_message(message, at))
+    for (auto& message : messages)
+        if (auto stored = chat::history_store::stored_from_message(std::move(message), at))
             said.push_back(*std::move(stored));
     history_.add(said);
 }

@@ -8,7 +8,9 @@
 #include "core/i18n.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace AiSelkwin::ui::cards {
@@ -120,6 +122,23 @@ private:
     session::card_kind::FfmpegCommand const* command_;
 };
 
+// The second half of a double click may meet a button that has only just come there: "Cancel" in the place of
+// "Run". It was not meant.
+struct LastClick {
+    gui::Instant time{};
+    gui::Point at{};
+};
+bool is_second_half(gui::Ui const& ui, gui::Response const& click) {
+    if (click.by_keyboard) return false;
+    auto& context = ui.context();
+    LastClick const now{context.now(), click.at};
+    auto const last = std::exchange(context.memory<LastClick>(ui.id("last-click")), now);
+    auto const way = now.at - last.at;
+    float const near = context.window().double_click_distance;
+    return now.time - last.time < context.window().double_click_time && std::abs(way.x) <= near &&
+           std::abs(way.y) <= near;
+}
+
 std::vector<std::string> run_arguments(session::card_kind::FfmpegCommand const& command) {
     return command.rewritten ? *command.rewritten : core::ffmpeg::run::prepare_job(command.checked->command);
 }
@@ -152,7 +171,7 @@ ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
         auto const response =
             widgets::relief_button(place, labels[i], button.kind, 0, static_cast<int>(button.deed));
         if (!button.enabled && button.deed != Deed::Reencode) ui.tooltip(response, tr("Card.FileMissing"));
-        if (response.clicked) row.clicked = button.deed;
+        if (response.clicked && !is_second_half(ui, response)) row.clicked = button.deed;
         row.last = response.id;
     }
     return row;

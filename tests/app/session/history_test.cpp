@@ -125,6 +125,24 @@ TEST(History, StaysWhileAnAnswerIsOnItsWay) {
     EXPECT_THAT(stored_texts(kept.path(), clip), ElementsAre("Who is it?", "A fox."));
 }
 
+TEST(History, KeepsAQuestionThatTheEndOfTheProgramLeavesOpen) {
+    aiselkwin_tests::TemporaryFolder kept;
+    aiselkwin_tests::HttpServer silent;
+    silent.script("/chat/completions",
+                  [](aiselkwin_tests::Exchange& exchange) { exchange.wait_until_client_leaves(); });
+    HistoryBench bench(kept.path());
+    auto const clip = bench.film("clip.mp4");
+    bench.open(clip);
+    bench.talk("Who is it?", "A fox.");
+    bench.chat.use(ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
+                                  .model = "m",
+                                  .local_server = {},
+                                  .address = silent.url("")});
+    bench.say("Cut it out, please");
+    bench.close();
+    EXPECT_THAT(stored_texts(kept.path(), clip), ElementsAre("Who is it?", "A fox.", "Cut it out, please"));
+}
+
 TEST(History, GoesOnWithTheFilmThatTheModelOpens) {
     aiselkwin_tests::TemporaryFolder kept;
     HistoryBench bench(kept.path());

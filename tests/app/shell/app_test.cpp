@@ -101,6 +101,9 @@ TEST(App, PutsDroppedFilesToTheirUse) {
     bench.start();
     bench.drop({small_sound()});
     bench.until_open(small_sound());
+    bench.frame({gui::KeyPressed{gui::Key::F1}});
+    bench.frame();
+    ASSERT_TRUE(bench.context.dialog_open()) << "which takes no files itself";
     bench.drop({small_film()});
     bench.until_open(small_film());
     bench.drop({words});

@@ -127,6 +127,24 @@ TEST(CardView, AsksBeforeItReplacesAFileAndHandsTheCommandOn) {
     EXPECT_FALSE(bench.enabled(tr("Card.Replace")));
 }
 
+TEST(CardView, TakesADoubleClickOnRunAsOneClick) {
+    Bench bench;
+    bench.cut("-c:v libx264 -preset veryslow -b:v 1M -vf scale=3840:2160", "large.mp4");
+    gui::Point const run = bench.context.last().named(tr("Card.Run"))->rect.centre();
+    auto const click = [&] { bench.frame({gui::PointerPressed{run}, gui::PointerReleased{run}}); };
+    bench.window.double_click_time = std::chrono::hours(1);
+    click();
+    bench.until([&] { return bench.card().state() == CardState::Running; });
+    bench.frame();
+    ASSERT_EQ(bench.context.last().under(run)->access.name, tr("Card.Cancel"));
+    click();
+    bench.frame();
+    EXPECT_EQ(bench.card().state(), CardState::Running);
+    bench.window.double_click_time = {};
+    click();
+    bench.until([&] { return bench.card().state() == CardState::Failed; });
+}
+
 TEST(CardView, KeepsACommandUnderAName) {
     Bench bench;
     bench.cut("-c copy", "copy.mkv");
