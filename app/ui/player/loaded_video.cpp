@@ -35,6 +35,9 @@ void LoadedVideo::suggest() {
     chips_language = i18n::language();
     auto names = film->beside.included;
     names.insert(names.end(), film->beside.pending.begin(), film->beside.pending.end());
+    for (auto const& track : tracks.subtitles) // also those that were made since the film was opened
+        if (auto const* const file = std::get_if<player::ExternalFile>(&track.source))
+            names.push_back(file->path.native());
     chips = suggestion_chips(film->media, names, markers.start && markers.end);
 }
 

@@ -4,6 +4,7 @@
 #include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace AiSelkwin::ui::test {
@@ -126,6 +127,9 @@ TEST(PlayerView, KeepsASubtitleFileForTheVideoThatIsBeingOpened) {
     screen.player.request_open({.video = small_film()});
     EXPECT_FALSE(screen.player.load_subtitle_file(words, small_film()));
     screen.until([&] { return screen.shows("Good evening"); });
+    EXPECT_TRUE(std::ranges::none_of(screen.player.chips(), [](auto const& chip) {
+        return chip.key == "Suggestions.GenerateSubtitles";
+    })) << "it has some now";
 }
 
 TEST(PlayerView, KeepsTheMarkersInOrder) {

@@ -122,7 +122,6 @@ void PlayerView::load(OpenRequest request, Film film, Markers markers) {
                         .markers = markers});
     for (auto const& file : film->subtitle_files)
         loaded_->tracks.find_or_add_file(file);
-    loaded_->suggest();
     if (request.markers != Markers{}) {
         loaded_->markers = request.markers;
         markers_changed();
@@ -130,6 +129,7 @@ void PlayerView::load(OpenRequest request, Film film, Markers markers) {
 
     if (auto const subtitle = default_subtitle(request.video))
         commands_.push_back(transport::Subtitle{subtitle});
+    loaded_->suggest();
     auto const last_picture = media.duration - loaded_->playback.controller().start_of_frame(1);
     for (auto& command : request.commands_after_open) {
         // A video that was left at its end begins anew.
@@ -192,6 +192,7 @@ bool PlayerView::load_subtitle_file(Path const& file, std::optional<Path> const&
     if (loaded_ && !previewing()) {
         if (!belongs_to(loaded_->film->path())) return false;
         loaded_->select_subtitle(loaded_->tracks.find_or_add_file(file));
+        loaded_->suggest();
         wake_();
         return true;
     }
