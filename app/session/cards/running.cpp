@@ -261,7 +261,10 @@ void Cards::follow_works() {
     if (auto command = work.take_command()) {
         logger.info("chat: the command rewritten before its launch is the one ffmpeg runs");
         record(activity::CommandChanged{card_texts::command_line_text(*command)});
-        if (!id.line) std::get<card_kind::FfmpegCommand>(card.kind).rewritten = std::move(command);
+        if (auto* const shown = id.line ? nullptr : std::get_if<card_kind::FfmpegCommand>(&card.kind)) {
+            command->back() = shown->checked->command.output.native(); // the partial file is gone afterwards
+            shown->rewritten = std::move(command);
+        }
     }
     if (!result) return queue_.set_progress(jobs::fraction_of(work.progress()));
     auto const ended = *result; // it goes with the phase

@@ -183,6 +183,7 @@ TEST_F(Card, DoesWhatPeopleAskForMost) {
     }
     // What a measurement added is what ffmpeg got, and what the card shows.
     EXPECT_THAT(cards.all()[4].shown_command(), HasSubstr("measured_I"));
+    EXPECT_THAT(cards.all()[4].shown_command(), testing::EndsWith("/loud.mp4"));
 }
 
 TEST_F(Card, OffersACommandThatAShellTakesForWhatItIs) {
