@@ -34,7 +34,7 @@ void show_licences(gui::Ui& card) {
 
 void show_about(gui::Ui& area, Updates& updates) {
     card(area, "identity", show_identity);
-    card(area, "updates", [&](gui::Ui& inside) { updates.show_card(inside); });
+    if (updates.has_service()) card(area, "updates", [&](gui::Ui& inside) { updates.show_card(inside); });
     card(area, "licences", show_licences);
 }
 

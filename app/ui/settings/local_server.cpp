@@ -92,8 +92,10 @@ void LocalServer::finish(std::optional<JobAnswer> answer) {
     if (!answer) return look_for_program();
     if (!*answer) {
         logger.warn("settings: the local model server could not be set up: {}", text_of(answer->error()));
-        outcome_ = std::move(*answer).error();
-        return look_for_program();
+        look_for_program();
+        bool const only_looked = known_ == Known::NotInstalled && !job.installation; // and the status says it
+        if (!only_looked) outcome_ = std::move(*answer).error();
+        return;
     }
     auto& done = **answer;
     logger.info("settings: the local model server was set up (answers: {}, started by this program: {}, "

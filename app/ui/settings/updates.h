@@ -22,6 +22,7 @@ public:
     Updates(SettingsStore& store, core::Wake wake, std::string service)
         : store_(&store), service_(std::move(service)), tasks_(std::move(wake)) {}
 
+    [[nodiscard]] bool has_service() const { return !service_.empty(); }
     void check_daily(); // from now on
     void take_in() { tasks_.take_in(); }
 

@@ -116,6 +116,8 @@ struct LocalServerCard : testing::Test {
         screen.frame();
         screen.click(tr("Ollama.Check"));
         screen.until([&] { return screen.shows(tr("Ollama.NotInstalled")); });
+        for (auto const& text : screen.context.last().texts)
+            EXPECT_FALSE(text.text.contains("failed")) << text.text; // nobody wanted more than to know
         screen.click(tr("Ollama.Install"));
         screen.frame();
         screen.frame({gui::KeyPressed{gui::Key::Tab}});

@@ -158,6 +158,14 @@ TEST(Settings, RefuseAnAddressThatLeadsNowhere) {
     EXPECT_EQ(bench.stored().ollama_base_url, "http://localhost:11435");
 }
 
+TEST(Updates, AreNoTopicWhereNobodyCanBeAsked) {
+    Bench bench;
+    bench.services.update_service = "";
+    bench.open(Tab::About);
+    EXPECT_TRUE(bench.shows(tr("About.LicensesSection")));
+    EXPECT_FALSE(bench.shows(tr("About.Check")));
+}
+
 TEST(Updates, AreOfferedWhereTheUserAskedAndOverTheMainPage) {
     aiselkwin_tests::HttpServer server;
     server.answer("/api/updatecheck", {.status = 500});
