@@ -128,15 +128,17 @@ void FfmpegSetup::show(gui::Ui& ui) {
     Rect const area = ui.rect();
     gui::Wrap const wrap{.width = std::max(area.width() - 32, 80.f), .centred = true};
     auto const missing = ui.layout(i18n::tr("FfmpegSetup.Missing"), gui::body(15), wrap);
-    auto const message = ui.layout(message_.value_or(""), gui::body(13), wrap);
+    bool const busy = downloading(), offered = busy || offer_();
+    std::string const said = message_.value_or(offered ? "" : std::string(i18n::tr("FfmpegSetup.NoBuild")));
+    auto const message = ui.layout(said, gui::body(13), wrap);
     auto const choose = ui.layout(i18n::tr("FfmpegSetup.ChooseFolder"), gui::body(13), wrap);
     auto const progress =
         ui.layout(i18n::tr_args("FfmpegSetup.Downloading", {std::to_string(std::lround(100 * downloaded_))}),
                   gui::body(13), wrap);
-    bool const busy = downloading();
 
     float const height = missing.height() + gap + (busy ? progress.height() + 6 + 8 + gap : 0) +
-                         button_height + gap + (message_ ? message.height() + gap : 0) + choose.height();
+                         (offered ? button_height + gap : 0) + (said.empty() ? 0 : message.height() + gap) +
+                         choose.height();
     float top = area.centre().y - height / 2;
     auto const place = [&](gui::Size size, float below = gap) {
         Rect const row = Rect::at({area.centre().x - size.width / 2, top}, size);
@@ -150,17 +152,19 @@ void FfmpegSetup::show(gui::Ui& ui) {
                            static_cast<float>(downloaded_));
     }
 
-    auto const label = i18n::tr(busy ? "FfmpegSetup.Cancel" : "FfmpegSetup.Download");
-    gui::Ui button = ui.child(place({widgets::button_width(ui.context(), label), button_height}), "download")
-                         .disabled(!busy && !searches_.empty());
-    auto const kind = busy ? widgets::ButtonKind::Secondary : widgets::ButtonKind::Primary;
-    if (widgets::relief_button(button, label, kind, 0, "download").clicked)
-        busy ? cancel_download() : download();
+    if (offered) {
+        auto const label = i18n::tr(busy ? "FfmpegSetup.Cancel" : "FfmpegSetup.Download");
+        auto const room = place({widgets::button_width(ui.context(), label), button_height});
+        gui::Ui button = ui.child(room, "download").disabled(!busy && !searches_.empty());
+        auto const kind = busy ? widgets::ButtonKind::Secondary : widgets::ButtonKind::Primary;
+        if (widgets::relief_button(button, label, kind, 0, "download").clicked)
+            busy ? cancel_download() : download();
+    }
 
-    if (message_) {
+    if (!said.empty()) {
         Rect const row = place(message.size());
-        ui.sense(row, "message", gui::Senses::Nothing, {gui::Role::Notice, *message_});
-        ui.painter().text(row.corner(), message, palette.danger);
+        ui.sense(row, "message", gui::Senses::Nothing, {gui::Role::Notice, said});
+        ui.painter().text(row.corner(), message, message_ ? palette.danger : palette.ink_2);
     }
 
     gui::Ui const choosing = ui.disabled(busy);

@@ -230,11 +230,11 @@ TEST_F(FfmpegPanel, LeavesACancelledDownloadToTheUser) {
 
 TEST_F(FfmpegPanel, SaysWhereThereIsNothingToDownloadOrToFind) {
     address.reset();
+    search("/nowhere");
+    screen.until([&] { return screen.shows(tr("FfmpegSetup.NoBuild")); });
+    EXPECT_FALSE(screen.shows(tr("FfmpegSetup.Download")));
     search("/nowhere", "not there");
     screen.until([&] { return screen.shows("not there"); });
-    screen.click(tr("FfmpegSetup.Download"));
-    screen.frame();
-    EXPECT_TRUE(screen.shows(tr("FfmpegSetup.NoBuild")));
     address = server.url("/build");
     screen.frame();
     EXPECT_FALSE(setup.downloading()) << "the user looks after it";
