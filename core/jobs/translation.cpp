@@ -34,12 +34,12 @@ WorkResult failed(std::string text) {
     return {.outcome = WorkResult::Outcome::Failed, .text = std::move(text), .kind = kind};
 }
 
-std::expected<subtitles::SubtitleDocument, Failure> read_input(TranslationRequest const& request) {
+std::expected<subtitles::ParsedSubtitles, Failure> read_input(TranslationRequest const& request) {
     if (!is_language_code(text::trim(request.target_language)))
         return failure("Action.InvalidTargetLanguage");
     auto read = subtitles::ops::load(request.input);
     if (!read) return std::unexpected(error_text(read.error()));
-    return std::move(read->document);
+    return *std::move(read);
 }
 
 std::expected<std::vector<NumberedLine>, Failure>
@@ -107,7 +107,8 @@ std::expected<WorkResult, Failure> translate_subtitles(TranslationRequest const&
                                                        TranslationTimings const& timings,
                                                        std::shared_ptr<TranslationProgress> const& progress,
                                                        CancelToken const& token) {
-    auto document = TRY(read_input(request));
+    auto read = TRY(read_input(request));
+    auto& document = read.document;
     throw_if_cancelled(token);
     auto const lines = TRY(lines_to_translate(document));
     progress->total = lines.size();
@@ -142,6 +143,8 @@ std::expected<WorkResult, Failure> translate_subtitles(TranslationRequest const&
                 provider.entry->id, lines.size(), untranslated.size(), unchanged.size());
     auto [summary, details] =
         outcome_text(path_parts::display(output.filename()), lines.size(), untranslated, unchanged);
+    if (read.skipped > 0) // the new file lacks them
+        summary += i18n::tr_args("Action.BlocksLeftOut", {std::to_string(read.skipped)});
     return WorkResult{.outcome = WorkResult::Outcome::Done,
                       .text = std::move(summary),
                       .detail = std::move(details),

@@ -179,6 +179,13 @@ TEST_F(TranslationJob, KeepsAFewSourceLinesButNotMany) {
     }
 }
 
+TEST_F(TranslationJob, TellsWhatItCouldNotRead) {
+    server.answer({.text = {"1|Bonsoir"}});
+    auto const input = folder.file("film.srt", "1\n00:00:01,000 --> 00:00:02,000\nGood evening\n\n"
+                                               "2\n00:00:03,000 --> soon\nGood night\n");
+    EXPECT_EQ(result_of(input).text, "created: film.fr.srt (1 cues) (1 unreadable block(s) left out)");
+}
+
 TEST_F(TranslationJob, SaysWhyNothingWasWritten) {
     auto const film = film_subtitles(3);
     server.refuse({.status = 401, .body = ""});
