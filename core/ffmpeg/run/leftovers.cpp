@@ -45,7 +45,8 @@ std::optional<pid_t> process_of_copy(std::string_view name) {
 std::optional<pid_t> maker_of(std::string_view name, fs::file_type kind) {
     bool const is_file = kind == fs::file_type::regular;
     if (!is_file && (kind != fs::file_type::directory || !name.starts_with('.'))) return std::nullopt;
-    auto const process = process_in(name, is_file ? ".part-" : ".work-");
+    auto process = process_in(name, is_file ? ".part-" : ".work-");
+    if (!process && !is_file) process = process_in(name, ".transcribe-"); // holds all the sound of a film
     return process ? process : process_of_copy(name);
 }
 

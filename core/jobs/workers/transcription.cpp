@@ -1,5 +1,6 @@
 #include "core/base/result.h"
 #include "core/ffmpeg/run/job.h"
+#include "core/ffmpeg/run/leftovers.h"
 #include "core/files.h"
 #include "core/i18n.h"
 #include "core/jobs/retry.h"
@@ -39,6 +40,7 @@ std::expected<fs::path, std::string> transcribe(TranscriptionRequest const& requ
         };
     };
     if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelledNothingRun"));
+    ffmpeg::run::remove_leftovers(request.video.parent_path());
     auto made_folder = ffmpeg::run::make_work_folder(request.video, "transcribe");
     if (!made_folder) {
         auto const& error = made_folder.error();

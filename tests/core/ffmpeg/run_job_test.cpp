@@ -138,9 +138,11 @@ TEST_F(Job, RemovesWhatACrashLeft) {
     };
     std::ranges::for_each(gone, make_old);
     std::ranges::for_each(kept, make_old);
-    fs::create_directory(folder / ".old.work-99999999-0");
-    write(".old.work-99999999-0/1.png", "");
-    fs::last_write_time(folder / ".old.work-99999999-0", two_days_ago);
+    for (std::string const left : {".old.work-99999999-0", ".old.transcribe-99999999-0"}) {
+        fs::create_directory(folder / left);
+        write(left + "/1.png", "");
+        fs::last_write_time(folder / left, two_days_ago);
+    }
     write("new.part-99999999-0.mp4", "");
     EXPECT_EQ(outcome(run_job(plain("sound.wav", {}), {}, {})), "done");
     EXPECT_EQ(files(), fmt::format("a.part-99999999.mp4 holiday.part-2024-1.mp4 {} new.part-99999999-0.mp4 "
