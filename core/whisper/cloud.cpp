@@ -49,15 +49,6 @@ std::unexpected<TranscriptionError> failed_request(net::client::ClientError cons
     return failed(providers::text_of(providers::Network{error}, i18n::language()));
 }
 
-std::string consent_missing() {
-    auto const setting = text::replace_all(i18n::tr(i18n::Lang::En, "Settings.CloudConsent"), "{0}",
-                                           providers::catalog::entry_by_id("openai")->name);
-    return fmt::format("the audio was not sent: « {} » is off in Settings, Transcription; turn it on there, "
-                       "or install an ffmpeg built with --enable-whisper (its \"whisper\" filter transcribes "
-                       "on this machine)",
-                       setting);
-}
-
 std::expected<std::uint64_t, TranscriptionError> size_of(fs::path const& file) {
     std::error_code error;
     auto const size = fs::file_size(file, error);
@@ -144,6 +135,12 @@ std::expected<std::string, TranscriptionError> send(CloudService const& service,
 }
 
 } // namespace
+
+std::string consent_missing() {
+    auto const setting =
+        i18n::tr_args("Settings.CloudConsent", {providers::catalog::entry_by_id("openai")->name});
+    return i18n::tr_args("Transcribe.NoConsent", {setting});
+}
 
 std::optional<CloudService> transcription_choice(settings::Settings const& settings) {
     constexpr std::pair<std::string_view, std::string_view> models[] = {{"openai", "whisper-1"},

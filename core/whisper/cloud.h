@@ -21,6 +21,9 @@ struct CloudService {
 // None without a consent, or when the chosen provider cannot transcribe.
 std::optional<CloudService> transcription_choice(settings::Settings const& settings);
 
+// Why the sound of a film went nowhere, and how to change that.
+std::string consent_missing();
+
 class CloudTranscriber : public Transcriber {
 public:
     // With an ffmpeg the sound is compressed before it is sent: an hour of it then fits one request.

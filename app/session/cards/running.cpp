@@ -205,6 +205,9 @@ std::expected<jobs::RunningWork, std::string> Cards::work_of(ActionCard const& c
                                       wake_);
         },
         [&](card_kind::Transcription const& speech) -> Work {
+            // Said before the sound is extracted, which takes a while.
+            if (!speech.on_this_machine && !settings_.transcriber)
+                return std::unexpected(whisper::consent_missing());
             jobs::TranscriptionRequest request{
                 .video = film.path(),
                 .model = speech.model,

@@ -96,7 +96,7 @@ TEST_F(CardKinds, TranscribesWhereSomebodyCan) {
     EXPECT_EQ(card(id).command_line, "Whisper · de");
     // This ffmpeg has no speech filter: no model is fetched for it.
     EXPECT_EQ(settled(id), "Ready");
-    EXPECT_THAT(run(id), HasSubstr("no transcription engine is available"));
+    EXPECT_THAT(run(id), HasSubstr("« Allow sending the audio to OpenAI for the transcription » is off"));
 }
 
 TEST_F(CardKinds, SendsSoundOnlyToWhomTheSettingsName) {
