@@ -36,14 +36,9 @@ std::string shown(std::string_view key) {
 } // namespace
 
 std::expected<CardId, std::string> Cards::propose(ProposedAction proposed) {
-    auto const name = core::chat::spec_of(proposed.action.action).name;
     auto draft = TRY(draft_card(std::move(proposed.action), proposed.film, settings_, services_.keys));
     draft.under = proposed.under;
     draft.attempts = proposed.attempts;
-    if (draft.attempts)
-        logger.info("chat: ffmpeg retry {}/{} shown on a card", draft.attempts->made, draft.attempts->limit);
-    else
-        logger.info("chat: {} action shown on a card, waiting for the user", name);
     return add(std::move(draft)).id;
 }
 

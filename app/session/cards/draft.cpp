@@ -64,10 +64,17 @@ std::string described(chat::SubtitleOperation const& operation) {
         [](chat::Reencode const&) { return shown("Subtitle.Reencode"); });
 }
 
-Assembly assembly_of(jobs::CheckedAssemble files) {
+// Clips of one name may lie in several folders beside the film.
+std::string name_beside(fs::path const& file, fs::path const& film) {
+    auto const folder = path_parts::folded(film).parent_path();
+    return path_parts::is_inside(file, folder) ? path_parts::display(file.lexically_relative(folder))
+                                               : name_of(file);
+}
+
+Assembly assembly_of(jobs::CheckedAssemble files, fs::path const& film) {
     Assembly assembly{.files = std::move(files), .inputs = {}};
     for (auto const& input : assembly.files.inputs)
-        assembly.inputs.push_back({.name = name_of(input)});
+        assembly.inputs.push_back({.name = name_beside(input, film)});
     return assembly;
 }
 
@@ -104,7 +111,7 @@ public:
         auto const output = name_of(files->output);
         return card(card_kind::FfmpegCommand{.written = summary,
                                              .proposed = {},
-                                             .assembly = assembly_of(*std::move(files))},
+                                             .assembly = assembly_of(*std::move(files), film_->path())},
                     title_or(action.description, "Card.AssembleTitle"), output, summary);
     }
 

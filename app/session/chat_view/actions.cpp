@@ -78,10 +78,10 @@ void ChatView::carry_out(chat::parser::AcceptedAction proposed, Wishes& wishes) 
     auto const name = chat::spec_of(proposed.action).name;
     auto& answer = *finished_;
     auto const propose = [&](auto const&) {
-        logger.info("chat: {} action shown on a card, waiting for the user", name);
         auto const card =
             cards_.propose({.action = std::move(proposed), .under = answer.under, .film = player_.film});
-        if (!card) tell_outcome(name, {.text = card.error()});
+        if (!card) return tell_outcome(name, {.text = card.error()});
+        logger.info("chat: {} action shown on a card, waiting for the user", name);
     };
     core::match(
         proposed.action,

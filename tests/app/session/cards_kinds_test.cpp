@@ -37,15 +37,18 @@ TEST_F(CardKinds, JoinsPassagesOfTheFilm) {
 }
 
 TEST_F(CardKinds, AssemblesFilesOnceTheyAreRead) {
-    fs::copy_file(folder.path() / "film.mp4", folder.path() / "second part.mp4");
+    fs::create_directory(folder.path() / "more");
+    fs::copy_file(folder.path() / "film.mp4", folder.path() / "more" / "second part.mp4");
     auto const id = propose(R"({"action":"assemble","mode":"concat","output":"both.mp4","transition_ms":500,
-                                "inputs":["film.mp4","second part.mp4"]})");
+                                "inputs":["film.mp4","more/second part.mp4"]})");
     EXPECT_EQ(card(id).command_line,
               "assemble concat film.mp4 + second part.mp4 -> both.mp4 transition 500ms");
     EXPECT_EQ(settled(id), "Ready");
     EXPECT_EQ(card(id).title, "Join 2 files, 00:00:03 in all");
     EXPECT_THAT(card(id).command_line, StartsWith("ffmpeg -i film.mp4 "));
-    EXPECT_EQ(card(id).as<card_kind::FfmpegCommand>()->assembly->inputs[1].length->whole_seconds(), 2U);
+    auto const& second = card(id).as<card_kind::FfmpegCommand>()->assembly->inputs[1];
+    EXPECT_EQ(second.name, "more/second part.mp4");
+    EXPECT_EQ(second.length->whole_seconds(), 2U);
     EXPECT_EQ(run(id), R"(Done("both.mp4"))");
 
     fs::copy_file(aiselkwin_tests::silent_film(), folder.path() / "silent.mp4");
