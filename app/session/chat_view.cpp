@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/chat/prompt.h"
 #include "core/i18n.h"
+#include "core/jobs/retry.h"
 
 #include <algorithm>
 #include <iterator>
@@ -32,6 +33,8 @@ ChatRow row_of(StoredMessage const& message) {
     if (message.role == StoredRole::Action) return new_row(RowKind::ActionNote, message.text);
     if (message.text.starts_with(core::chat::prompt::captured_frame_text))
         return new_row(RowKind::Note, std::string(tr("Chat.FrameCaptured")));
+    if (core::jobs::retry::asks_again(message.text))
+        return new_row(RowKind::Note, with_folded_details(message.text));
     // Of pictures only the marks are kept that there were some.
     constexpr std::string_view mark = "[image jointe]";
     std::string_view text = core::text::trim_end(message.text);

@@ -65,12 +65,15 @@ History::History(core::Wake const& wake, std::optional<Path> folder)
 }
 
 std::optional<StoredMessages> History::follow(std::optional<Path> const& film, bool busy) {
-    followed_ = film;
+    bool const opened = !std::exchange(followed_, film) && film;
     if (!store_) return std::nullopt;
     tasks_.take_in();
     read_stored();
     if (film) carrying_failed_ = false;
-    if (same(shown_, film)) return std::nullopt; // also while the film that is carried to still opens
+    if (same(shown_, film)) { // also while the film that is carried to still opens
+        if (opened && same(carried_to_, film)) carried_to_.reset(); // it was this one, opened again
+        return std::nullopt;
+    }
     if (film && carried_to_ && !same_file(carried_to_, film)) carried_to_.reset();
     if (!stored_) return std::nullopt;
     if (carried_to_) {

@@ -15,6 +15,8 @@ namespace aiselkwin_core::jobs::retry {
 namespace {
 
 constexpr std::size_t most_characters = 2000;
+constexpr std::string_view beginning = "The FFmpeg command failed: ";
+constexpr std::string_view ending = "\nSuggest alternative.";
 
 std::string joined(std::span<std::string const> lines) {
     return fmt::to_string(fmt::join(lines, "\n"));
@@ -75,12 +77,16 @@ RetryDecision next_retry(Attempts attempts, RunFailure const& failure, std::stri
     auto const again = [&](auto const& reason) -> RetryDecision {
         if (attempts.limit == 0) return NoRetry{};
         if (attempts.made >= attempts.limit) return GaveUp{attempts.limit};
-        return Retry{fmt::format("The FFmpeg command failed: {}\nOriginal: {}\nSuggest alternative.",
-                                 told(reason, command, folder), text::trim(command)),
+        return Retry{fmt::format("{}{}\nOriginal: {}{}", beginning, told(reason, command, folder),
+                                 text::trim(command), ending),
                      {static_cast<std::uint8_t>(attempts.made + 1), attempts.limit}};
     };
     return match(
         failure, [](RunCancelled) -> RetryDecision { return NoRetry{}; }, again);
+}
+
+bool asks_again(std::string_view text) {
+    return text.starts_with(beginning) && text.ends_with(ending);
 }
 
 std::string gave_up_notice(std::uint8_t limit) {

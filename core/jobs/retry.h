@@ -41,6 +41,7 @@ using RetryDecision = std::variant<NoRetry, Retry, GaveUp>;
 // `command` is the ffmpeg command as the model wrote it; `folder` is the loaded video's.
 RetryDecision next_retry(Attempts attempts, RunFailure const& failure, std::string_view command,
                          std::optional<std::filesystem::path> const& folder);
+bool asks_again(std::string_view text); // whether it is such a text for the model
 std::string gave_up_notice(std::uint8_t limit);
 
 // What an ffmpeg failure means to people: a text of the interface.

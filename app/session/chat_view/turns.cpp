@@ -66,13 +66,6 @@ SessionError no_answer(bool stopped) {
     return providers::ProviderError(providers::Unreadable{"its thread ended early"});
 }
 
-// The first line says what happened. What else the model is told, mostly ffmpeg's log, stands in a block that
-// people open if they care.
-std::string with_folded_details(std::string const& text) {
-    auto const end = text.find('\n');
-    return end == text.npos ? text : text.substr(0, end) + "\n```" + text.substr(end) + "\n```";
-}
-
 bool was_stopped(SessionError const& error) {
     auto const* const failure = std::get_if<providers::ProviderError>(&error);
     return failure && std::holds_alternative<providers::WasCancelled>(*failure);

@@ -168,6 +168,26 @@ TEST(History, GoesOnWithTheFilmThatTheModelOpens) {
         ElementsAre("Old question", "Old answer", "Open the next one", testing::StartsWith("I open it.")));
 }
 
+TEST(History, ClosesWithTheFilmThatTheModelOpenedAgain) {
+    aiselkwin_tests::TemporaryFolder kept;
+    HistoryBench bench(kept.path());
+    auto const clip = bench.film("clip.mp4");
+    bench.folder.file("clip.mp4", "a film");
+    bench.open(clip);
+    bench.server.answer(
+        {.calls = {{"call-1", "app_command", R"({"command":"open_video","value":"clip.mp4"})"}}});
+    bench.server.answer({.text = {"Here it is."}});
+    bench.say("Open it again");
+    bench.until_answered();
+    ASSERT_EQ(bench.wishes_of<wish::RunCommand>().size(), 1);
+    bench.player = {.film = {}, .opening = true};
+    bench.frame();
+    bench.open(clip);
+    EXPECT_THAT(bench.texts(), Contains("Open it again"));
+    bench.player = {};
+    bench.until([&] { return bench.texts().empty(); });
+}
+
 TEST(History, TakesNotesForEveryFilmAndForgetsWhatTheUserClears) {
     aiselkwin_tests::TemporaryFolder kept;
     HistoryBench bench(kept.path());

@@ -5,6 +5,7 @@
 #include "app/ui/player/loaded_video.h"
 #include "core/i18n.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 
 namespace AiSelkwin::shell {
@@ -104,6 +105,13 @@ TEST(AppChat, RunsWhatWasProposedTellsThoseWhoAreElsewhereAndAsksAgainWhenItFail
     bench.until([&] { return fs::exists(bench.folder.path() / "cut.mp4") && told.size() == 2; });
     EXPECT_THAT(told.back(), testing::HasSubstr("cut.mp4"));
     EXPECT_TRUE(bench.asked<gui::RequestAttention>());
+
+    // What the program asked by itself stays a note, also after a restart.
+    auto const questions = [](session::ChatView const& shown) {
+        return std::ranges::count(shown.rows(), session::RowKind::User, &session::ChatRow::kind);
+    };
+    EXPECT_EQ(questions(chat), 1);
+    EXPECT_EQ(questions(bench.open()), 1);
 }
 
 TEST(AppChat, IsAskedRunAndUndoneWithNothingButTheWindow) {
