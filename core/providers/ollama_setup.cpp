@@ -56,7 +56,7 @@ bool wait_for_service(net::client::HttpClient const& client, net::Url const& roo
 
 std::expected<ServeHandle, OllamaJobError> start_server() {
     auto const program = find_ollama();
-    if (!program) return std::unexpected(Failed{"Ollama is not installed"});
+    if (!program) return std::unexpected(NotInstalled{});
     auto child = process::spawn_child({.program = *program,
                                        .arguments = {"serve"},
                                        .output = process::Stream::Null,
@@ -102,6 +102,7 @@ std::string text_of(OllamaJobError const& error) {
             return fmt::format("the file's SHA-256 is {}, not the published {}", e.computed, e.published);
         },
         [](NeedsAdministrator) { return std::string("the installation needs administrator rights"); },
+        [](NotInstalled) { return std::string("Ollama is not installed"); },
         [](Failed const& e) { return e.detail; });
 }
 

@@ -88,11 +88,12 @@ struct ChecksumMismatch {
     std::string computed, published;
 };
 struct NeedsAdministrator {};
+struct NotInstalled {}; // the server is silent, and there is no program to start
 struct Failed {
     std::string detail;
 };
-using OllamaJobError =
-    std::variant<NotEnoughSpace, ChecksumUnreadable, ChecksumMismatch, NeedsAdministrator, Failed>;
+using OllamaJobError = std::variant<NotEnoughSpace, ChecksumUnreadable, ChecksumMismatch, NeedsAdministrator,
+                                    NotInstalled, Failed>;
 std::string text_of(OllamaJobError const& error);
 
 // Blocks until the server answers, or has been silent for half a minute, and until the model is there.

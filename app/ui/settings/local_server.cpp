@@ -50,7 +50,7 @@ std::string text_of_refusal(OllamaJobError const& error) {
         [](ChecksumUnreadable const&) { return std::string(tr("Ollama.ChecksumUnavailable")); },
         [](ChecksumMismatch const&) { return std::string(tr("Ollama.ChecksumRefused")); },
         [](NeedsAdministrator) { return std::string(tr("Ollama.NeedsAdministrator")); },
-        [](Failed const& e) { return tr_args("Ollama.InstallFailed", {e.detail}); });
+        [&](auto const&) { return tr_args("Ollama.InstallFailed", {text_of(error)}); });
 }
 
 } // namespace
@@ -93,8 +93,9 @@ void LocalServer::finish(std::optional<JobAnswer> answer) {
     if (!*answer) {
         logger.warn("settings: the local model server could not be set up: {}", text_of(answer->error()));
         look_for_program();
-        bool const only_looked = known_ == Known::NotInstalled && !job.installation; // and the status says it
-        if (!only_looked) outcome_ = std::move(*answer).error();
+        // Who only looked for it reads in the status that it is missing.
+        if (job.installation || !std::holds_alternative<NotInstalled>(answer->error()))
+            outcome_ = std::move(*answer).error();
         return;
     }
     auto& done = **answer;

@@ -53,6 +53,11 @@ void SettingsPage::open(Tab tab) {
     tab_ = tab;
 }
 
+void SettingsPage::close() {
+    open_ = false;
+    provider_.close();
+}
+
 void SettingsPage::fill() {
     provider_.open(store_->now());
     transcription_.open(store_->now());
@@ -137,8 +142,9 @@ void SettingsPage::show_tab(gui::Ui& area) {
 
 void SettingsPage::show_buttons(gui::Ui row) {
     row.set_gap(card_gap);
-    if (widgets::relief_button(row, tr("Settings.Close"), ButtonKind::Secondary, 90).clicked) close();
+    bool const closes = widgets::relief_button(row, tr("Settings.Close"), ButtonKind::Secondary, 90).clicked;
     if (widgets::relief_button(row, tr("Settings.Save"), ButtonKind::Primary, 90).clicked) save();
+    if (closes) close();
     if (status().empty()) return;
     auto const text = row.layout(tr(status()), gui::body(13.5f), {.width = row.rest().width(), .rows = 2});
     Rect const rest = row.rest();

@@ -26,7 +26,7 @@ public:
           provider_(keys, wake, std::move(provider_address)), transcription_(wake) {}
 
     void open(Tab tab); // one that is open only changes its tab
-    void close() { open_ = false; }
+    void close();
     [[nodiscard]] bool is_open() const { return open_; }
     void take_in(); // once a frame, also while it is closed
     void show(gui::Ui const& window);

@@ -35,6 +35,11 @@ void ProviderTab::open(core::settings::Settings const& settings) {
     server_.open();
 }
 
+void ProviderTab::close() {
+    draft_ = {};
+    picker_.reset();
+}
+
 void ProviderTab::take_in() {
     picker_.take_in();
     server_.take_in();
@@ -69,7 +74,7 @@ void ProviderTab::select(Provider const& provider) {
 void ProviderTab::read_key() {
     if (std::exchange(draft_.key_asked, true) || draft_.key_typed || !takes_key(*draft_.provider)) return;
     keys_->read(std::string(draft_.provider->id), [this, asked = draft_.provider](ApiKeys::Stored stored) {
-        if (asked != draft_.provider || draft_.key_typed) return;
+        if (!draft_.key_asked || asked != draft_.provider || draft_.key_typed) return;
         draft_.key_unavailable = !stored;
         if (stored) draft_.key = std::move(*stored).value_or(core::SecretText());
     });

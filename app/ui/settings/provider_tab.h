@@ -22,6 +22,7 @@ public:
         : keys_(&keys), address_(std::move(address)), picker_(wake), server_(wake) {}
 
     void open(core::settings::Settings const& settings);
+    void close(); // no typed key stays in memory
     void take_in();
     void show(gui::Ui& area);
     void ask(gui::Ui const& window) { server_.ask(window, server_wanted()); }

@@ -156,6 +156,16 @@ TEST_F(LocalServerCard, SaysWhyNothingWasInstalled) {
     EXPECT_TRUE(screen.asked<gui::OpenLink>());
 }
 
+// In a container, or on another machine.
+TEST_F(LocalServerCard, SaysWhyAServerWithoutAProgramHereHasNoModel) {
+    server.answer("/", {});
+    server.answer("/api/pull", {.body = R"({"error":"pull model manifest: file does not exist"})"});
+    screen.click(tr("Ollama.Check"));
+    screen.until([&] { return screen.shows(tr("Ollama.ServiceReady")); });
+    screen.click(tr("Ollama.PullModel"));
+    screen.until([&] { return screen.shows(tr_args("Ollama.InstallFailed", {"model not found"})); });
+}
+
 TEST_F(LocalServerCard, CanBeCancelledUntilTheInstallerRuns) {
     publisher.script("/install.sh", [](Exchange& exchange) {
         exchange.begin(200, {{"content-length", "100"}});

@@ -143,6 +143,27 @@ TEST(Settings, ListTheProvidersModelsAndTestTheConnection) {
     EXPECT_EQ(bench.stored().provider_models.at("openai"), "model-b");
 }
 
+TEST(Settings, AskNobodyOnceTheyAreClosed) {
+    aiselkwin_tests::HttpServer server;
+    aiselkwin_tests::Gate gone;
+    server.script("/v1/models", [gone](auto& exchange) {
+        exchange.wait_until_client_leaves();
+        gone.open();
+    });
+    Bench bench;
+    bench.services.provider_address = server.url("/v1");
+    bench.open(Tab::Provider);
+    bench.click(tr("Settings.Fetch"));
+    server.wait_for_requests(1);
+    auto const closing = std::chrono::steady_clock::now();
+    bench.click(tr("Settings.Close"));
+    gone.wait();
+    EXPECT_LT(std::chrono::steady_clock::now() - closing, std::chrono::seconds(20)) << "it gave up by itself";
+    bench.app->open_settings(Tab::Provider);
+    bench.frame();
+    EXPECT_FALSE(bench.shows(tr("Settings.FetchingModels")));
+}
+
 TEST(Settings, RefuseAnAddressThatLeadsNowhere) {
     Bench bench;
     bench.settings.active_provider = "ollama";
