@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace AiSelkwin::shell {
 namespace {
@@ -112,6 +113,24 @@ TEST(AppChat, RunsWhatWasProposedTellsThoseWhoAreElsewhereAndAsksAgainWhenItFail
     };
     EXPECT_EQ(questions(chat), 1);
     EXPECT_EQ(questions(bench.open()), 1);
+}
+
+TEST(AppChat, TellsAfterTheNextStartWhatWasMadeAsTheWindowClosed) {
+    ChatApp bench;
+    auto& chat = bench.open();
+    bench.server.answer(
+        {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
+    bench.server.answer({.text = {"Press Run."}});
+    bench.ask("Cut it");
+    auto const id = chat.cards().all().back().id;
+    bench.until([&] { return chat.cards().find(id)->state() == session::CardState::Ready; });
+    chat.cards().run(id);
+    auto const made = bench.folder.path() / "cut.mp4";
+    while (!fs::exists(made)) // no frame sees it
+        std::this_thread::yield();
+    bench.app->on_exit();
+    bench.open();
+    EXPECT_TRUE(bench.shows(tr_args("Card.Created", {made.string()})));
 }
 
 TEST(AppChat, IsAskedRunAndUndoneWithNothingButTheWindow) {

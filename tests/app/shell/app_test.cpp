@@ -3,6 +3,7 @@
 #include "app/ui/player/loaded_video.h"
 #include "core/base/path_parts.h"
 #include "core/i18n.h"
+#include "core/media/video_key.h"
 #include "tests/support/app_bench.h"
 #include "tests/support/media.h"
 
@@ -126,6 +127,22 @@ TEST(App, KeepsTheVolumeTheThemeAndThePlaceOfTheWindow) {
     auto const stored = bench.stored();
     EXPECT_EQ(stored.volume, 0);
     EXPECT_TRUE(stored.window_size);
+}
+
+TEST(App, LeavesOnceTheMarkersAreWritten) {
+    Bench bench;
+    bench.wanted.video = small_film();
+    bench.start();
+    bench.until_open(small_film());
+    std::vector<gui::Event> keys(100, gui::KeyPressed{gui::Key::I}); // the disk has something to do
+    keys.emplace_back(gui::KeyPressed{gui::Key::Right, {.shift = true}});
+    keys.emplace_back(gui::KeyPressed{gui::Key::O});
+    bench.frame(std::move(keys));
+    bench.frame();
+    bench.app->on_exit();
+    auto const key = core::chat::history_store::video_key(small_film());
+    EXPECT_EQ(core::player::markers::read_markers_file(bench.folder.path() / "markers", key).end,
+              core::seconds(1));
 }
 
 TEST(App, ShowsTheFolderBesideTheFilmAndWhatAppearsInIt) {
