@@ -32,8 +32,8 @@ void show_buttons(Ui& ui, Page& page) {
     Ui switches = row(ui, "switches");
     for (auto const& [name, on] :
          {std::pair("Subtitles", &page.subtitles), {"音声", &page.sound}, {"Dark", &page.dark}}) {
-        themed_label(switches, name, 70);
-        if (toggle_switch(switches, name, *on).changed) *on = !*on;
+        auto const ink = ui::theme::palette_for(ui.context()).ink_1;
+        if (switch_with_text(switches, name, *on, gui::body(14), ink).changed) *on = !*on;
     }
 }
 

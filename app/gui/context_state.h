@@ -50,9 +50,8 @@ struct OpenLayer {
     Id id;
     int layer;
     Rect rect;
-    Id owner;    // a click on it is no click beside the menu
-    bool modal;  // a dialog
-    bool opened; // in this frame
+    Id owner;   // a click on it is no click beside the menu
+    bool modal; // a dialog
 };
 
 // Who had the keyboard when a menu or dialog opened, and gets it back.

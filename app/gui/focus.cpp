@@ -124,16 +124,10 @@ void Context::State::move_focus() {
 void Context::State::open_layer(Id id, int layer, Rect rect, Id owner, bool modal) {
     bool const opened = std::none_of(last_open_layers.begin(), last_open_layers.end(),
                                      [id](OpenLayer const& open) { return open.id == id; });
-    open_layers.push_back({id, layer, rect, owner, modal, opened});
+    open_layers.push_back({id, layer, rect, owner, modal});
     if (!opened) return;
     covered_focus.push_back({id, layer, modal, focus, before_focus});
     if (modal) set_focus({}, false);
-}
-
-void Ui::first_focus(Response const& control) const {
-    Context::State& state = context_->state();
-    for (OpenLayer const& open : state.open_layers)
-        if (open.layer == layer_ && open.opened) state.set_focus(control.id, true);
 }
 
 // What menus and dialogs took is given back when they close, unless somebody else has the focus by now. A

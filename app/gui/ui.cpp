@@ -175,11 +175,4 @@ int Ui::take(Key key, Modifiers modifiers, Match match) const {
     return take_events([&](Event const& event) { return is_press(event, key, modifiers, match); });
 }
 
-int Ui::pressed(Key key, Modifiers modifiers, Match match) const {
-    auto const list = events();
-    return static_cast<int>(std::count_if(list.begin(), list.end(), [&](Event const& event) {
-        return is_press(event, key, modifiers, match);
-    }));
-}
-
 } // namespace AiSelkwin::gui

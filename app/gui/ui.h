@@ -109,7 +109,6 @@ public:
     // those taken.
     [[nodiscard]] std::span<Event const> events() const;
     int take(Key key, Modifiers modifiers = {}, Match match = Match::Usual) const;
-    [[nodiscard]] int pressed(Key key, Modifiers modifiers = {}, Match match = Match::Usual) const;
     int take_events(FunctionRef<bool(Event const&)> which) const;
     template <class Kind, class Which> int take(Which const& which) const {
         return take_events([&](Event const& event) {
@@ -137,8 +136,6 @@ public:
     void context_menu(Response const& owner, float width, FunctionRef<bool(Ui&)> content) const;
     // A question or a page that must be dealt with first. True when the shade beside it was clicked.
     bool modal(Salt salt, ModalOptions const& options, FunctionRef<void(Ui&)> content) const;
-    // When the dialog or menu around it opens, this control gets the keyboard.
-    void first_focus(Response const& control) const;
     // An area over everything, for notices. It takes no keys.
     [[nodiscard]] Ui overlay(Rect rect, Salt salt) const;
     void tooltip(Response const& over, std::string_view text) const; // also over disabled controls

@@ -364,12 +364,6 @@ std::expected<void, NoGraphics> Window::show() {
     parts_->show();
     return {};
 }
-void Window::close() {
-    parts_->close();
-}
-aiselkwin_core::Wake Window::wake() const {
-    return parts_->wake.wake();
-}
 aiselkwin_core::Wake Window::closer() const {
     return parts_->closer.wake();
 }

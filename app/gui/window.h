@@ -42,11 +42,9 @@ public:
     Window& operator=(Window const&) = delete;
 
     [[nodiscard]] std::expected<void, NoGraphics> show();
-    void close();
-    [[nodiscard]] aiselkwin_core::Wake wake() const;   // works before the window shows
     [[nodiscard]] aiselkwin_core::Wake closer() const; // closes it, from any thread
     [[nodiscard]] FrameCost cost() const;
-    [[nodiscard]] std::uint64_t frames() const; // drawn so far
+    [[nodiscard]] std::uint64_t frames() const;      // drawn so far
     [[nodiscard]] std::string graphics_card() const; // as its driver names it; empty until the window shows
 
     struct Parts;

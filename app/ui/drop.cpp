@@ -46,13 +46,4 @@ std::string dropped_names_text(std::string_view language, std::span<std::string 
     return line.replace(line.find(first), first.size(), shortened(first, budget));
 }
 
-std::optional<std::string> dropped_name(std::string_view message, std::string_view line) {
-    auto const around = text::split_once(message, "{0}");
-    if (!around) return std::nullopt;
-    auto const [before, after] = *around;
-    if (line.size() < before.size() + after.size() || !line.starts_with(before) || !line.ends_with(after))
-        return std::nullopt;
-    return std::string(line.substr(before.size(), line.size() - before.size() - after.size()));
-}
-
 } // namespace AiSelkwin::ui::drop

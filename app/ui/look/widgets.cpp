@@ -137,15 +137,6 @@ Response icon_button(Ui const& ui, Rect rect, IconButton const& button,
     return response;
 }
 
-Response toggle_switch(Ui& ui, std::string_view label, bool on, OwnSalt salt) {
-    Rect const cell = ui.place({44, control_height});
-    Response response = ui.sense(cell, salt.value_or(label), Senses::Button,
-                                 {.role = gui::Role::Toggle, .name = std::string(label), .on = on});
-    response.changed = response.clicked;
-    paint_switch(ui, response, on);
-    return response;
-}
-
 Response switch_with_text(Ui& ui, std::string_view text, bool on, gui::TextStyle const& style, Colour ink,
                           OwnSalt salt) {
     constexpr float switch_width = 44, gap = 8;

@@ -49,12 +49,11 @@ ButtonFace paint_button(gui::Ui const&, gui::Response const&, ButtonKind, float 
 Gradient domed(ThemePalette const&, float hover); // a raised grey body, lit from above
 void paint_centred(gui::Ui const&, gui::Rect, gui::TextLayout const&, gui::Colour ink);
 
-// "changed" when clicked; the caller turns its own value over.
-gui::Response toggle_switch(gui::Ui&, std::string_view label, bool on, OwnSalt = {});
-void paint_switch(gui::Ui const&, gui::Response const&, bool on);
-// With its text beside it, in as many lines as the area's width asks for. A click on either turns it.
+// A switch with its text beside it, in as many lines as the area's width asks for. A click on either makes it
+// "changed"; the caller turns its own value over.
 gui::Response switch_with_text(gui::Ui&, std::string_view text, bool on, gui::TextStyle const&,
                                gui::Colour ink, OwnSalt = {});
+void paint_switch(gui::Ui const&, gui::Response const&, bool on);
 
 // As wide as the area. `hint` shows while the text is empty and names the field. `select_first` is as in
 // gui::EditOptions.

@@ -21,12 +21,4 @@ float text_width(gui::Context& context, std::string_view label) {
     return widgets::chip_size(context, label).width;
 }
 
-float wrapped_height(gui::Context& context, float max_width, std::span<std::string const> labels) {
-    constexpr float gap = 6;
-    std::vector<float> widths;
-    for (auto const& label : labels)
-        widths.push_back(text_width(context, label));
-    return wrap_rows(max_width, widgets::chip_height, gap, gap, widths).height;
-}
-
 } // namespace AiSelkwin::ui::chat_view

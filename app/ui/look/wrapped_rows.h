@@ -6,7 +6,6 @@
 #include "app/gui/context.h"
 
 #include <span>
-#include <string>
 #include <string_view>
 #include <vector>
 
@@ -20,8 +19,6 @@ struct WrappedRows {
 WrappedRows wrap_rows(float max_width, float row_height, float gap, float row_gap,
                       std::span<float const> widths);
 
-// The same for chips: how wide one is, and how high all of them are in rows 28 high and 6 apart.
-float text_width(gui::Context&, std::string_view label);
-float wrapped_height(gui::Context&, float max_width, std::span<std::string const> labels);
+float text_width(gui::Context&, std::string_view label); // of a chip
 
 } // namespace AiSelkwin::ui::chat_view

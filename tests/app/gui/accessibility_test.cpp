@@ -223,7 +223,8 @@ TEST(Accessibility, NoticesAndDialogsAreAnnouncedAndFilmsAreNot) {
         if (film.focused) position += 5 * ui.take(Key::Right);
         if (asks)
             ui.modal("ask", {.title = "Sure?", .width = 100}, [](Ui& box) {
-                box.first_focus(box.sense(box.place({90, 30}), "no", Senses::Button, {Role::Button, "No"}));
+                box.context().focus(
+                    box.sense(box.place({90, 30}), "no", Senses::Button, {Role::Button, "No"}).id);
             });
     });
     notice = "Saved";

@@ -129,7 +129,7 @@ TEST(Input, ViewsTakeKeysByTheModifiersThatMatter) {
         int taken = 0, left = 0;
         Bench bench([&](Ui& ui) {
             taken += ui.take(Key::Enter, c.wanted, c.match);
-            left += ui.pressed(Key::Enter, c.pressed, Match::Exact);
+            left += ui.take(Key::Enter, c.pressed, Match::Exact);
         });
         bench.press(Key::Enter, c.pressed);
         EXPECT_EQ(taken, c.taken);

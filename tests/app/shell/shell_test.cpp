@@ -39,8 +39,6 @@ TEST(Drop, NamesFitIntoThirtyTwoCharacters) {
     std::string const endless(50, 'x');
     EXPECT_EQ(dropped_names_text("en", std::vector{endless}),
               std::string(16, 'x') + "…" + std::string(15, 'x'));
-    EXPECT_EQ(ui::drop::dropped_name("{0}: added", "a.mp4: added"), "a.mp4");
-    EXPECT_EQ(ui::drop::dropped_name("{0}: added", "a.mp4"), std::nullopt);
 }
 
 TEST(WindowPlace, BringsALostWindowBack) {

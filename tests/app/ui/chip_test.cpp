@@ -31,13 +31,10 @@ TEST(WrappedRows, StartANewOneOnlyWhereAnItemDoesNotFit) {
 
 TEST(Chip, TakesTheRoomThatWasMeasuredForIt) {
     std::vector<std::string> const labels{"", "Couper", "字幕を翻訳 🎬"};
-    float height = 0;
     Screen screen([&](gui::Ui& ui) {
-        height = chat_view::wrapped_height(ui.context(), 130, labels);
         for (auto const& label : labels)
             EXPECT_EQ(widgets::chip(ui, label).rect.size(),
                       (gui::Size{chat_view::text_width(ui.context(), label), 28}));
     });
     EXPECT_EQ(screen.control("").rect.width(), 24);
-    EXPECT_EQ(height, 2 * 28 + 6);
 }

@@ -290,6 +290,19 @@ TEST(Files, ShowsAPictureAndDetailsOfEachFilm) {
     }));
 }
 
+TEST(Files, KeepsWhatIsSelectedWhenACopyToAnotherFolderEnds) {
+    Browser browser({"a.mp4"});
+    TemporaryFolder elsewhere;
+    auto const film = elsewhere.file("film.mp4", "");
+    fs::resize_file(film, 64ull << 30); // still under way when the next folder shows
+    browser.frame({gui::FilesDropped{.at = browser.at("a.mp4"), .files = {film}}});
+    browser.go_to(elsewhere.path());
+    browser.click_row("film.mp4");
+    browser.files.finish_by(std::chrono::steady_clock::now() + std::chrono::seconds(20));
+    browser.frame();
+    EXPECT_EQ(browser.selected(), Names{"film.mp4"});
+}
+
 TEST(Files, GivesUpACopyAtTheEndOfTheRun) {
     Browser browser;
     TemporaryFolder elsewhere;

@@ -57,7 +57,7 @@ TEST(Widgets, ADisabledButtonTakesNothing) {
 TEST(Widgets, ASwitchAsksItsOwnerToTurnItOver) {
     bool on = false, obeys = false;
     Screen screen([&](gui::Ui& ui) {
-        if (toggle_switch(ui, "Subtitles", on).changed && obeys) on = !on;
+        if (switch_with_text(ui, "Subtitles", on, gui::body(14), {}).changed && obeys) on = !on;
     });
     screen.click("Subtitles");
     screen.frame();

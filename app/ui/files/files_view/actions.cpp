@@ -119,6 +119,7 @@ void FilesView::drop(std::vector<Path> files) {
 
 void FilesView::transfer(Transfer transfer, Clipboard from) {
     auto const kind = transfer.kind;
+    auto into = transfer.folder;
     message_ = tr_args(kind == Transfer::Kind::Move ? "FileBrowser.Moving" : "FileBrowser.Copying",
                        {std::to_string(transfer.entries.size())});
     ++transfers_;
@@ -127,8 +128,11 @@ void FilesView::transfer(Transfer transfer, Clipboard from) {
         [transfer = std::move(transfer)](core::CancelToken const& cancel) {
             return carry_out(transfer, cancel);
         },
-        [this, kind, from = std::move(from)](std::optional<Transferred> result) {
+        [this, kind, into = std::move(into), from = std::move(from)](std::optional<Transferred> result) {
             transferred(std::move(result), kind, from);
+            // Who has gone on to another folder may have selected something there.
+            if (core::path_parts::same(*folder_, into)) selection_.clear();
+            refresh_folder();
         });
 }
 
@@ -146,8 +150,6 @@ void FilesView::transferred(std::optional<Transferred> result, Transfer::Kind ki
     }
     if (kind != Transfer::Kind::Drop && clipboard_.entries.empty() && !from.entries.empty())
         clipboard_ = std::move(from);
-    selection_.clear();
-    refresh_folder();
 }
 
 void FilesView::rename_selected() {
