@@ -48,11 +48,14 @@ std::string names_of(std::vector<fs::path> const& paths) {
 
 } // namespace
 
-DropSort sort_dropped(std::vector<fs::path> const& paths, std::optional<fs::path> const& loaded) {
+DropSort sort_dropped(std::vector<fs::path> const& paths, std::optional<fs::path> const& loaded,
+                      bool has_picture) {
     DropSort sort;
     auto const first_video = std::ranges::find(paths, MediaKind::Video, kind_of_extension);
     auto const reference = first_video == paths.end() ? loaded : std::optional(*first_video);
-    bool const beside_a_film = reference && kind_of_extension(*reference) != MediaKind::Audio;
+    bool const film_comes = first_video != paths.end();
+    bool const film_is_there = loaded && has_picture && kind_of_extension(*loaded) != MediaKind::Audio;
+    bool const beside_a_film = film_comes || film_is_there;
     for (auto const& path : paths) {
         auto const kind = kind_of_extension(path);
         if (aiselkwin_core::vision::capture::has_image_extension(path))

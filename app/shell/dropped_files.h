@@ -21,9 +21,10 @@ struct DropSort {
     std::vector<std::filesystem::path> refused{}; // companions that the conversation has no use for
 };
 
-// `loaded` is the video on the screen; the first dropped one takes its place as what the others belong to.
+// `loaded` is the video on the screen; the first dropped one takes its place as what the others belong to. One
+// that `has_picture` keeps its place when a sound is dropped, another gives way to it.
 DropSort sort_dropped(std::vector<std::filesystem::path> const& paths,
-                      std::optional<std::filesystem::path> const& loaded);
+                      std::optional<std::filesystem::path> const& loaded, bool has_picture = true);
 
 // The sentence about what could not be used, in the interface's language; none when everything could.
 std::optional<std::string> drop_summary(DropSort const& sort);

@@ -1,5 +1,6 @@
 #include "core/player/video_pipe.h"
 
+#include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/thread.h"
@@ -8,6 +9,7 @@
 #include "core/player/pipe_run.h"
 
 #include <algorithm>
+#include <thread>
 
 namespace aiselkwin_core::player {
 
@@ -191,6 +193,16 @@ void append_null_outputs(Arguments& arguments, VideoPipeRequest const& request) 
 
 } // namespace
 
+// With five, seeks were quick wherever the key frame was: fewer are slow far away from it, more close to it.
+std::uint32_t threads_for(std::uint32_t width, std::uint32_t height, FrameRate rate) {
+    constexpr std::uint32_t usual = 5;
+    constexpr double points_for_one = 40'000'000; // in a second, also of a demanding codec on a slow machine
+    double const points = double(width) * height * rate.numerator / rate.denominator;
+    auto const needed = numbers::saturate<std::uint32_t>(points / points_for_one);
+    auto const most = std::thread::hardware_concurrency() + 1; // which is what ffmpeg would take
+    return std::min(std::max(usual, needed), most);
+}
+
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format) {
     auto const seek = seek_before(request);
     auto const cut = seek.drop.is_zero() ? std::string()
@@ -200,7 +212,9 @@ std::vector<std::string> build_command(VideoPipeRequest const& request, PictureF
     auto const size = fmt::format("{}x{}", request.width, request.height);
     bool const planes = format == PictureFormat::Yuv420p;
     Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error"};
-    append(arguments, ffmpeg::confined_input(request.source, pipe_run::seek_option(seek.to)));
+    Arguments options{"-threads", std::to_string(request.decoder_threads)};
+    append(options, pipe_run::seek_option(seek.to));
+    append(arguments, ffmpeg::confined_input(request.source, options));
     if (request.overlay_subtitle)
         append_overlay(arguments, request, *request.overlay_subtitle, cut,
                        fmt::format("{},scale={}{}", rate, size, planes ? ":out_range=tv" : ""));

@@ -28,6 +28,7 @@ struct VideoPipeRequest {
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     ColourMatrix matrix = ColourMatrix::Bt709; // the film's
+    std::uint32_t decoder_threads = 5;
 };
 
 struct VideoPipeError {
@@ -55,6 +56,10 @@ private:
 };
 
 namespace video_pipe {
+
+// How many threads decode a film of this size and rate: hardly more than it needs to play. The first picture
+// comes out only once each of them has one to work on.
+std::uint32_t threads_for(std::uint32_t width, std::uint32_t height, FrameRate rate);
 
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format);
 

@@ -32,7 +32,8 @@ void App::handle_dropped_files(gui::Ui& window) {
     if (paths.empty()) return;
     auto const film = player_.working_film();
     auto const loaded = film ? std::optional(film->path()) : player_.video();
-    DropSort sort = sort_dropped(paths, loaded);
+    bool const has_picture = film && core::ffmpeg::probe::display_size(film->media).width > 0;
+    DropSort sort = sort_dropped(paths, loaded, has_picture);
     chat_.attach_pictures(sort.images);
     if (auto const owner = sort.to_open ? sort.to_open : loaded)
         std::ranges::copy_if(sort.companions, std::back_inserter(sort.refused), [&](Path const& file) {

@@ -81,7 +81,8 @@ std::optional<VideoFeed> Comparison::start(Half const& film, Duration from, std:
                                   .tag = generation,
                                   .width = decoded_width,
                                   .height = decoded_height,
-                                  .matrix = film.matrix},
+                                  .matrix = film.matrix,
+                                  .decoder_threads = film.decoder_threads},
                                  wake_);
     if (feed) return *std::move(feed);
     logger.warn("a half of the comparison could not start ({})", feed.error().detail);

@@ -25,6 +25,7 @@ public:
         std::filesystem::path file;
         gui::Size shown_size; // upright and with square points; empty: unknown
         aiselkwin_core::player::ColourMatrix matrix{};
+        std::uint32_t decoder_threads{};
     };
     struct Films {
         std::filesystem::path ffmpeg;

@@ -40,7 +40,7 @@ void show_frame(gui::Context& context, gui::Texture& texture, std::string name,
 Playback::Playback(Film film, std::optional<player::SoundLink> sound, std::uint64_t generation_floor,
                    Wake wake)
     : controller_(std::move(film.media), std::move(sound), generation_floor), matrix_(film.matrix),
-      wake_(std::move(wake)) {
+      decoder_threads_(film.decoder_threads), wake_(std::move(wake)) {
     if (!controller_.media().has_picture) obey(controller_.start()); // a picture waits for its size
 }
 
@@ -65,7 +65,8 @@ void Playback::obey(player::PictureOrder const& order) {
                                   .tag = start->generation,
                                   .width = size_->width,
                                   .height = size_->height,
-                                  .matrix = matrix_},
+                                  .matrix = matrix_,
+                                  .decoder_threads = decoder_threads_},
                                  wake_);
     if (feed)
         feed_ = std::move(*feed);

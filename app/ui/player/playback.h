@@ -27,6 +27,7 @@ public:
     struct Film {
         aiselkwin_core::player::PlayerMedia media;
         aiselkwin_core::player::ColourMatrix matrix{};
+        std::uint32_t decoder_threads{};
     };
     Playback(Film film, std::optional<aiselkwin_core::player::SoundLink> sound,
              std::uint64_t generation_floor, aiselkwin_core::Wake wake);
@@ -74,6 +75,7 @@ private:
 
     aiselkwin_core::player::PlayerController controller_;
     aiselkwin_core::player::ColourMatrix matrix_;
+    std::uint32_t decoder_threads_;
     aiselkwin_core::Wake wake_;
     std::optional<std::uint32_t> burnt_in_;
     std::optional<VideoFeed> feed_;

@@ -25,6 +25,9 @@ TEST(DroppedFiles, EachFindsItsUse) {
     EXPECT_EQ(sounds.to_open, path("/a/one.mp3"));
     EXPECT_EQ(shell::drop_summary(sounds), "Open a video first to use two.mp3, x.srt");
 
+    EXPECT_EQ(shell::sort_dropped({"/a/x.mp3"}, path("/a/film.mp4")).to_open, std::nullopt);
+    EXPECT_EQ(shell::sort_dropped({"/a/x.mp3"}, path("/a/only-sound.mp4"), false).to_open, path("/a/x.mp3"));
+
     auto const subtitle = shell::sort_dropped({"/a/x.srt"}, path("/a/film.mp4"));
     EXPECT_EQ(subtitle.companions, std::vector<path>{"/a/x.srt"});
     EXPECT_EQ(shell::drop_summary(subtitle), std::nullopt);

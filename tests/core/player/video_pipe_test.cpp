@@ -44,7 +44,7 @@ TEST(VideoPipe, AsksFfmpegForWhatThePlayerShows) {
     request.start = milliseconds(83'500);
     request.frame_rate = {30000, 1001};
     EXPECT_THAT(command_line(request, PictureFormat::Yuv420p),
-                AllOf(HasSubstr(" -ss 83.500000 -i /"), HasSubstr("talk.mp4 -an -sn -vf "),
+                AllOf(HasSubstr(" -threads 5 -ss 83.500000 -i /"), HasSubstr("talk.mp4 -an -sn -vf "),
                       EndsWith(",scale=64x36:out_range=tv -f rawvideo -pix_fmt yuv420p pipe:1")));
     request.source = "clip.avi";
     EXPECT_THAT(command_line(request, PictureFormat::Rgba),

@@ -22,7 +22,9 @@ Comparison::Half half_of(ffmpeg::probe::MediaInfo const& media) {
     bool const lies = media.rotation == 90 || media.rotation == 270;
     return {.file = media.path,
             .shown_size = {static_cast<float>(size.width), static_cast<float>(size.height)},
-            .matrix = player::video_frame::matrix_of(media.color_space, lies ? size.width : size.height)};
+            .matrix = player::video_frame::matrix_of(media.color_space, lies ? size.width : size.height),
+            .decoder_threads = player::video_pipe::threads_for(
+                size.width, size.height, player::video_frame::exact_rate(media.frame_rate))};
 }
 
 } // namespace

@@ -105,14 +105,17 @@ void PlayerView::load(OpenRequest request, Film film, Markers markers) {
     auto const display = ffmpeg::probe::display_size(media);
     bool const has_picture = display.width > 0 && display.height > 0;
     auto const stored_height = media.rotation == 90 || media.rotation == 270 ? display.width : display.height;
+    auto const rate = player::video_frame::exact_rate(media.frame_rate);
     Playback::Film playing{.media = {.ffmpeg = film->ffmpeg.ffmpeg,
                                      .source = media.path,
                                      .duration = media.duration,
                                      .picture_end = film->picture_end,
-                                     .frame_rate = player::video_frame::exact_rate(media.frame_rate),
+                                     .frame_rate = rate,
                                      .has_sound = !media.audio_tracks.empty(),
                                      .has_picture = has_picture},
-                           .matrix = player::video_frame::matrix_of(media.color_space, stored_height)};
+                           .matrix = player::video_frame::matrix_of(media.color_space, stored_height),
+                           .decoder_threads =
+                               player::video_pipe::threads_for(display.width, display.height, rate)};
     loaded_.reset(
         new LoadedVideo{.film = film,
                         .shown_size = {static_cast<float>(display.width), static_cast<float>(display.height)},
