@@ -10,6 +10,8 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <memory>
+#include <mutex>
 
 namespace aiselkwin_core::ffmpeg {
 
@@ -90,22 +92,7 @@ std::optional<std::string> version_in(std::string_view output, std::string_view 
     return version.empty() ? std::nullopt : std::optional(std::string(version));
 }
 
-} // namespace
-
-std::string text_of(LocateError const& error) {
-    return fmt::format("no folder held an ffmpeg and ffprobe that answer -version ({} tried)", error.tried);
-}
-
-FfmpegSearch search_folders(std::optional<fs::path> settings_folder, std::vector<fs::path> extra_folders) {
-    FfmpegSearch search{.settings_folder = std::move(settings_folder),
-                        .extra_folders = std::move(extra_folders)};
-    if (auto const data = paths::data_folder()) search.installed_folder = *data / "ffmpeg";
-    search.path_folders = paths::program_folders();
-    return search;
-}
-
-std::expected<FfmpegLocation, LocateError> find_ffmpeg(FfmpegSearch const& search) {
-    auto const folders = candidates(search);
+std::expected<FfmpegLocation, LocateError> search_in(std::vector<fs::path> const& folders) {
     for (auto const& folder : folders) {
         auto const ffmpeg = folder / executable_name(ExecutableRole::Ffmpeg);
         auto const ffprobe = folder / executable_name(ExecutableRole::Ffprobe);
@@ -123,6 +110,45 @@ std::expected<FfmpegLocation, LocateError> find_ffmpeg(FfmpegSearch const& searc
         return FfmpegLocation{ffmpeg, ffprobe, *std::move(versions.ffmpeg)};
     }
     return std::unexpected(LocateError{folders.size()});
+}
+
+// At the program's start the film and the window ask at the same moment.
+struct SharedSearch {
+    FfmpegSearch where;
+    std::once_flag done{};
+    std::expected<FfmpegLocation, LocateError> found = std::unexpected(LocateError{});
+};
+
+std::shared_ptr<SharedSearch> running_search(FfmpegSearch const& where) {
+    static std::mutex mutex;
+    static std::weak_ptr<SharedSearch> latest; // gone once nobody waits for it
+    std::scoped_lock const lock(mutex);
+    auto search = latest.lock();
+    if (!search || search->where != where) {
+        search = std::make_shared<SharedSearch>(where);
+        latest = search;
+    }
+    return search;
+}
+
+} // namespace
+
+std::string text_of(LocateError const& error) {
+    return fmt::format("no folder held an ffmpeg and ffprobe that answer -version ({} tried)", error.tried);
+}
+
+FfmpegSearch search_folders(std::optional<fs::path> settings_folder, std::vector<fs::path> extra_folders) {
+    FfmpegSearch search{.settings_folder = std::move(settings_folder),
+                        .extra_folders = std::move(extra_folders)};
+    if (auto const data = paths::data_folder()) search.installed_folder = *data / "ffmpeg";
+    search.path_folders = paths::program_folders();
+    return search;
+}
+
+std::expected<FfmpegLocation, LocateError> find_ffmpeg(FfmpegSearch const& where) {
+    auto const search = running_search(where);
+    std::call_once(search->done, [&] { search->found = search_in(candidates(where)); });
+    return search->found;
 }
 
 std::optional<fs::path> likely_ffprobe(FfmpegSearch const& search) {

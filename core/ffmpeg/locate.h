@@ -1,7 +1,8 @@
 #pragma once
 
 // Finds a folder whose ffmpeg and ffprobe both start and say who they are. Each call searches afresh, since
-// the user may install or remove them while the program runs; it blocks, so it belongs on a worker thread.
+// the user may install or remove them while the program runs; only calls at the same time share a search. It
+// blocks, so it belongs on a worker thread.
 
 #include <array>
 #include <chrono>
@@ -40,6 +41,8 @@ struct FfmpegSearch {
     std::vector<std::filesystem::path> extra_folders;
     std::optional<std::filesystem::path> installed_folder; // where the program's own download goes
     std::vector<std::filesystem::path> path_folders;
+
+    bool operator==(FfmpegSearch const&) const = default;
 };
 
 struct FfmpegLocation {

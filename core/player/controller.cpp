@@ -102,6 +102,12 @@ PictureOrder PlayerController::attach_sound(SoundLink link) {
     if (!media_.has_sound) return KeepPictures{};
     sound_ = std::move(link);
     tell_sound();
+    if (is<Ready>()) { // the first picture is on its way, and needs no other decoder
+        sound_->clock().wanted_generation = generation_;
+        begin_sound();
+        start_sound();
+        return KeepPictures{};
+    }
     if (!is<Ended>()) return restart();
     if (auto const point = std::exchange(restart_point_, std::nullopt))
         return go_to(point->position, point->resume);

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace aiselkwin_core::ffmpeg::locate {
 namespace {
@@ -61,6 +62,23 @@ TEST(Locate, TakesTheFirstFolderWhereBothAnswer) {
                                    .path_folders = {home.path()}});
     ASSERT_FALSE(none);
     EXPECT_EQ(text_of(none.error()), "no folder held an ffmpeg and ffprobe that answer -version (3 tried)");
+}
+
+TEST(Locate, SharesOneSearchAmongThoseWhoAskAtTheSameTime) {
+    aiselkwin_tests::TemporaryFolder const home;
+    auto const asked = home.path() / "asked";
+    auto const folder =
+        pair(home, "good", fmt::format("echo >> {}; sleep 0.5; echo ffmpeg version 7.1", asked.string()),
+             "echo ffprobe version 7.1");
+    FfmpegSearch const search{.settings_folder = folder};
+    auto const asked_times = [&] { return fs::file_size(asked); };
+    {
+        std::jthread const other([&] { EXPECT_TRUE(find_ffmpeg(search)); });
+        EXPECT_TRUE(find_ffmpeg(search));
+    }
+    EXPECT_EQ(asked_times(), 1);
+    EXPECT_TRUE(find_ffmpeg(search));
+    EXPECT_EQ(asked_times(), 2) << "the user may have installed another one";
 }
 
 TEST(Locate, SearchesOnlyAbsoluteFoldersOfThePath) {

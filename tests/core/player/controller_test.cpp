@@ -110,6 +110,16 @@ TEST(Controller, ALateSoundDeviceGoesOnWhereThePictureEnded) {
     EXPECT_TRUE(stage.controller.wants_to_play());
 }
 
+TEST(Controller, ASoundDeviceThatOpensDuringTheStartKeepsTheFirstPicture) {
+    auto media = silent(seconds(10));
+    media.has_sound = true;
+    Stage stage(media);
+    auto const sound = sound_feed::connect();
+    EXPECT_TRUE(std::holds_alternative<KeepPictures>(stage.controller.attach_sound(sound.link)));
+    EXPECT_EQ(sound.link.clock().wanted_generation, stage.feed.generation);
+    EXPECT_TRUE(stage.pass(0));
+}
+
 // A key that is held down: a decoder that is on its way arrives before another one starts.
 TEST(Controller, SeeksToTheNewestTargetOnceAPictureIsThere) {
     Stage stage(silent(seconds(100)));
