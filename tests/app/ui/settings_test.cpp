@@ -153,6 +153,7 @@ TEST(Settings, AskNobodyOnceTheyAreClosed) {
     Bench bench;
     bench.services.provider_address = server.url("/v1");
     bench.open(Tab::Provider);
+    bench.until([&] { return bench.key_is_there(); });
     bench.click(tr("Settings.Fetch"));
     server.wait_for_requests(1);
     auto const closing = std::chrono::steady_clock::now();
