@@ -158,23 +158,22 @@ std::optional<CloudService> transcription_choice(settings::Settings const& setti
 std::expected<fs::path, TranscriptionError>
 CloudTranscriber::transcribe(TranscriptionRequest const& request, TranscriptionProgress const& progress,
                              CancelToken const& token) const try {
-    if (!service_) return failed(consent_missing());
     throw_if_cancelled(token);
     TRY(check_language(request.language));
     if (TRY(size_of(request.media)) == 0) return failed("the extracted audio is empty: nothing was sent");
     Sound sound{request.media, uncompressed};
     if (ffmpeg_) sound = TRY(compressed(*ffmpeg_, request, progress, token));
-    TRY(check_size(sound, service_->provider->name));
-    auto headers = TRY(key_header(*service_->provider, keys_.get(), token));
+    TRY(check_size(sound, service_.provider->name));
+    auto headers = TRY(key_header(*service_.provider, keys_.get(), token));
     auto const bytes = files::read_file(sound.path);
     if (!bytes) return std::unexpected(Io{bytes.error().text()});
 
     progress(ffmpeg_ ? 0.5 : 0);
     auto const answer =
-        TRY(send(*service_, std::move(headers),
-                 cloud::upload_form(*bytes, sound.kind, service_->model, request.language), token));
+        TRY(send(service_, std::move(headers),
+                 cloud::upload_form(*bytes, sound.kind, service_.model, request.language), token));
     throw_if_cancelled(token);
-    logger.info("the audio was transcribed by {} ({} bytes sent)", service_->provider->name, bytes->size());
+    logger.info("the audio was transcribed by {} ({} bytes sent)", service_.provider->name, bytes->size());
     auto subtitles = cloud::read_segments(answer);
     if (!subtitles) return failed(subtitles.error());
     auto written = TRY(write_subtitles(*std::move(subtitles), request.media));

@@ -1,7 +1,7 @@
 #pragma once
 
-// Transcribes through a cloud service. The user names it in the settings, and that is the consent: without
-// it, this engine says how to give it and sends nothing.
+// Transcribes through a cloud service. The user names it in the settings, and that is the consent: without it
+// there is no such engine.
 
 #include "core/providers/catalog.h"
 #include "core/secrets.h"
@@ -21,13 +21,13 @@ struct CloudService {
 // None without a consent, or when the chosen provider cannot transcribe.
 std::optional<CloudService> transcription_choice(settings::Settings const& settings);
 
-// Why the sound of a film went nowhere, and how to change that.
+// Said where this machine cannot transcribe either: why the sound went nowhere, and how to change that.
 std::string consent_missing();
 
 class CloudTranscriber : public Transcriber {
 public:
     // With an ffmpeg the sound is compressed before it is sent: an hour of it then fits one request.
-    CloudTranscriber(std::optional<CloudService> service, std::shared_ptr<secrets::KeyStore const> keys,
+    CloudTranscriber(CloudService service, std::shared_ptr<secrets::KeyStore const> keys,
                      std::optional<std::filesystem::path> ffmpeg)
         : service_(std::move(service)), keys_(std::move(keys)), ffmpeg_(std::move(ffmpeg)) {}
     [[nodiscard]] std::string_view name() const override { return "cloud-api"; }
@@ -37,7 +37,7 @@ public:
                CancelToken const& token) const override;
 
 private:
-    std::optional<CloudService> service_;
+    CloudService service_;
     std::shared_ptr<secrets::KeyStore const> keys_;
     std::optional<std::filesystem::path> ffmpeg_;
 };

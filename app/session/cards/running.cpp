@@ -205,9 +205,6 @@ std::expected<jobs::RunningWork, std::string> Cards::work_of(ActionCard const& c
                                       wake_);
         },
         [&](card_kind::Transcription const& speech) -> Work {
-            // Said before the sound is extracted, which takes a while.
-            if (!speech.on_this_machine && !settings_.transcriber)
-                return std::unexpected(whisper::consent_missing());
             jobs::TranscriptionRequest request{
                 .video = film.path(),
                 .model = speech.model,
@@ -219,7 +216,7 @@ std::expected<jobs::RunningWork, std::string> Cards::work_of(ActionCard const& c
                 film.ffmpeg.ffmpeg, speech.on_this_machine));
             if (settings_.transcriber)
                 request.engines.push_back(std::make_unique<whisper::CloudTranscriber>(
-                    settings_.transcriber, services_.keys, film.ffmpeg.ffmpeg));
+                    *settings_.transcriber, services_.keys, film.ffmpeg.ffmpeg));
             return jobs::start_transcription(std::move(request), wake_);
         },
         [&](card_kind::SubtitleEdit const& edit) -> Work {

@@ -31,7 +31,7 @@ void App::handle_dropped_files(gui::Ui& window) {
     });
     if (paths.empty()) return;
     auto const film = player_.working_film();
-    auto const loaded = film ? std::optional(film->path()) : player_.video();
+    auto const loaded = player_.video();
     bool const has_picture = film && core::ffmpeg::probe::display_size(film->media).width > 0;
     DropSort sort = sort_dropped(paths, loaded, has_picture);
     chat_.attach_pictures(sort.images);

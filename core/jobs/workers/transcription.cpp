@@ -5,6 +5,7 @@
 #include "core/i18n.h"
 #include "core/jobs/retry.h"
 #include "core/jobs/workers.h"
+#include "core/whisper/cloud.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -76,7 +77,7 @@ std::expected<RunningWork, std::string> start_transcription(TranscriptionRequest
     auto& engines = request.engines;
     engines.erase(engines.begin(),
                   std::ranges::find_if(engines, [](auto const& e) { return e->is_available(); }));
-    if (engines.empty()) return std::unexpected(shown("Action.NoTranscriptionEngine"));
+    if (engines.empty()) return std::unexpected(whisper::consent_missing());
     return start_work(kind, "slk-transcribe", "Action.TranscriptionNotStarted", std::move(wake),
                       [request = std::move(request)](auto const& messages, auto const& cancel) {
                           auto const output = transcribe(request, messages, cancel);

@@ -117,14 +117,8 @@ TEST(AppChat, RunsWhatWasProposedTellsThoseWhoAreElsewhereAndAsksAgainWhenItFail
 
 TEST(AppChat, TellsAfterTheNextStartWhatWasMadeAsTheWindowClosed) {
     ChatApp bench;
-    auto& chat = bench.open();
-    bench.server.answer(
-        {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
-    bench.server.answer({.text = {"Press Run."}});
-    bench.ask("Cut it");
-    auto const id = chat.cards().all().back().id;
-    bench.until([&] { return chat.cards().find(id)->state() == session::CardState::Ready; });
-    chat.cards().run(id);
+    bench.open();
+    bench.run_a_cut();
     auto const made = bench.folder.path() / "cut.mp4";
     while (!fs::exists(made)) // no frame sees it
         std::this_thread::yield();

@@ -18,6 +18,13 @@ using core::i18n::tr;
 namespace fs = std::filesystem;
 using Bench = test::AppBench;
 
+fs::path folder_with_film(Bench const& bench) { // "film.mp4", and nothing else
+    auto films = bench.folder.path() / "films";
+    fs::create_directories(films);
+    fs::copy_file(small_film(), films / "film.mp4");
+    return films;
+}
+
 TEST(App, OpensTheFilmOfTheCommandLineAndRemembersIt) {
     Bench bench;
     bench.wanted.video = small_film();
@@ -147,9 +154,7 @@ TEST(App, LeavesOnceTheMarkersAreWritten) {
 
 TEST(App, ShowsTheFolderBesideTheFilmAndWhatAppearsInIt) {
     Bench bench;
-    auto const films = bench.folder.path() / "films";
-    fs::create_directories(films);
-    fs::copy_file(small_film(), films / "film.mp4");
+    auto const films = folder_with_film(bench);
     bench.wanted.video = films / "film.mp4";
     using Names = std::vector<std::string>;
     bench.start();
@@ -166,9 +171,7 @@ TEST(App, ShowsTheFolderBesideTheFilmAndWhatAppearsInIt) {
 
 TEST(App, PlaysAFilmOfAFolderThatTheUserChose) {
     Bench bench;
-    auto const films = bench.folder.path() / "films";
-    fs::create_directories(films);
-    fs::copy_file(small_film(), films / "film.mp4");
+    auto const films = folder_with_film(bench);
     bench.chosen = films;
     bench.start();
     bench.frame();
@@ -184,9 +187,7 @@ TEST(App, PlaysAFilmOfAFolderThatTheUserChose) {
 
 TEST(App, FindsItsFilmInAFolderThatIsRenamed) {
     Bench bench;
-    auto const films = bench.folder.path() / "films";
-    fs::create_directories(films);
-    fs::copy_file(small_film(), films / "film.mp4");
+    auto const films = folder_with_film(bench);
     bench.wanted.video = films / "film.mp4";
     bench.start();
     bench.until_open(films / "film.mp4");

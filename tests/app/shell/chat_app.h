@@ -29,6 +29,16 @@ struct ChatApp : test::AppBench {
         ASSERT_TRUE(app->chat().submit_input());
         until([&] { return !app->chat().hold(); });
     }
+    void run_a_cut() { // to cut.mp4
+        server.answer(
+            {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
+        server.answer({.text = {"Press Run."}});
+        ask("Cut it");
+        auto& cards = app->chat().cards();
+        auto const id = cards.all().back().id;
+        until([&] { return cards.find(id)->state() == session::CardState::Ready; });
+        cards.run(id);
+    }
     aiselkwin_tests::ProviderServer server;
     fs::path film = folder.path() / "clip.mp4";
 };

@@ -244,14 +244,8 @@ TEST(Shortcuts, WorkIfTheyAreListed) {
 
 TEST(ActivityLogPage, ShowsWhatTheCardsDid) {
     ChatApp bench;
-    auto& chat = bench.open();
-    bench.server.answer(
-        {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
-    bench.server.answer({.text = {"Press Run."}});
-    bench.ask("Cut it");
-    auto const id = chat.cards().all().back().id;
-    bench.until([&] { return chat.cards().find(id)->state() == session::CardState::Ready; });
-    chat.cards().run(id);
+    bench.open();
+    bench.run_a_cut();
     bench.until([&] { return bench.shows(tr_args("Toast.Created", {"cut.mp4"})); });
     bench.click(tr("Log.Button"));
     bench.frame();

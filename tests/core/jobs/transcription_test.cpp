@@ -79,7 +79,8 @@ TEST(Transcription, PlacesWhatTheFirstEngineHears) {
             work->wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(60));
         return result ? result->text : "still running";
     };
-    EXPECT_TRUE(transcribe({.available = false}).starts_with("no transcription engine is available here"));
+    EXPECT_TRUE(transcribe({.available = false})
+                    .contains("« Allow sending the audio to OpenAI for the transcription » is off"));
     EXPECT_EQ(transcribe({.sound = false}),
               "the audio could not be extracted: The file holds no audio or video stream to work on.");
     EXPECT_EQ(transcribe({.subtitles = std::unexpected(whisper::NoSubtitles())}),

@@ -101,8 +101,6 @@ TEST_F(CloudTranscription, SaysWhatWentWrong) {
                 HasSubstr("the audio weighs 25.0 MB, over the 25 MB one Groq request"));
     fs::resize_file(sound, 0);
     EXPECT_THAT(outcome(engine("key-1")), HasSubstr("the extracted audio is empty: nothing was sent"));
-    EXPECT_THAT(outcome(CloudTranscriber({}, nullptr, {})),
-                HasSubstr("« Allow sending the audio to OpenAI for the transcription » is off"));
     EXPECT_EQ(server.requests().size(), sent);
 }
 
