@@ -57,10 +57,11 @@ private:
 
 struct Conversation {
     Conversation() {
-        chat.use(session::ProviderChoice{.entry = aiselkwin_core::providers::catalog::entry_by_id("openai"),
-                                         .model = "model-1",
-                                         .local_server = {},
-                                         .address = model.server.url("")});
+        choices.provider =
+            session::ProviderChoice{.entry = aiselkwin_core::providers::catalog::entry_by_id("openai"),
+                                    .model = "model-1",
+                                    .local_server = {},
+                                    .address = model.server.url("")};
     }
     void ask(std::string answer) {
         model.opening = std::move(answer);
@@ -81,7 +82,9 @@ struct Conversation {
     Model model;
     gui::Context context;
     session::Wishes wishes;
-    session::ChatView chat{{}, {.turns = {.keys = aiselkwin_tests::one_key("key-1")}}};
+    session::Choices choices;
+    session::ChatView chat{
+        {}, {.turns = {.keys = aiselkwin_tests::one_key("key-1")}, .choices = [this] { return choices; }}};
     ui::chat::ChatPanel panel;
     gui::Instant now{};
 };

@@ -8,6 +8,8 @@
 //               [this](std::optional<Update> update) { ... }); // none: it was cancelled, or died
 //   tasks.take_in();                                            // once a frame
 //
+// Work that belongs to one object of many, or to one state of it, is an `Errand` of that object.
+//
 // `spawn_cancellable` is the single task underneath, for a thread that has no frames.
 
 #include "core/base/cancel.h"
@@ -18,6 +20,7 @@
 
 #include <chrono>
 #include <concepts>
+#include <cstdint>
 #include <expected>
 #include <functional>
 #include <map>
@@ -85,6 +88,19 @@ public:
                 return work(token);
             },
             [](std::monostate) {}, std::move(then));
+    }
+
+    // Beside those of that name which run already. Gives the name that tells it from them.
+    template <class Work, class Then> std::string start_another(std::string_view name, Work work, Then then) {
+        auto own_name = unique_name(name);
+        start(own_name, std::move(work), std::move(then));
+        return own_name;
+    }
+    template <class Progress, class Work, class OnProgress, class Then>
+    std::string start_another(std::string_view name, Work work, OnProgress on_progress, Then then) {
+        auto own_name = unique_name(name);
+        start<Progress>(own_name, std::move(work), std::move(on_progress), std::move(then));
+        return own_name;
     }
 
     // `work(token, progress)` sends what `on_progress` is called with, always before `then`.
@@ -178,8 +194,65 @@ private:
         std::expected<Result, Nothing> answer_ = std::unexpected(Nothing::Yet);
     };
 
+    std::string unique_name(std::string_view name) {
+        return std::string(name) + " " + std::to_string(++started_beside_);
+    }
+
     Wake wake_;
     std::map<std::string, std::shared_ptr<Task>, std::less<>> tasks_;
+    std::uint64_t started_beside_ = 0;
+};
+
+// Work of one object, which keeps it as a member: the work ends with the errand, and its answer then never
+// comes. So a state that waits for an answer holds the errand that brings it.
+class Errand {
+public:
+    Errand() = default; // none
+
+    // As Tasks::start, beside any other. `tasks` outlives the errand.
+    template <class Work, class Then>
+    Errand(Tasks& tasks, std::string_view thread, Work work, Then then) : tasks_(&tasks) {
+        name_ = tasks.start_another(thread, std::move(work), while_wanted(std::move(then)));
+    }
+    template <class Progress, class Work, class OnProgress, class Then>
+    static Errand reporting(Tasks& tasks, std::string_view thread, Work work, OnProgress on_progress,
+                            Then then) {
+        Errand errand;
+        errand.tasks_ = &tasks;
+        errand.name_ = tasks.start_another<Progress>(thread, std::move(work),
+                                                     errand.while_wanted(std::move(on_progress)),
+                                                     errand.while_wanted(std::move(then)));
+        return errand;
+    }
+
+    Errand(Errand&& other) noexcept { *this = std::move(other); }
+    Errand& operator=(Errand&& other) noexcept {
+        if (this == &other) return *this;
+        stop();
+        tasks_ = std::exchange(other.tasks_, nullptr);
+        name_ = std::move(other.name_);
+        wanted_ = std::move(other.wanted_);
+        return *this;
+    }
+    ~Errand() { stop(); }
+
+    [[nodiscard]] bool under_way() const { return tasks_ && tasks_->running(name_); }
+
+private:
+    template <class Callback> auto while_wanted(Callback callback) {
+        if (!wanted_) wanted_ = std::make_shared<bool>();
+        return [wanted = std::weak_ptr<bool>(wanted_), callback = std::move(callback)](auto value) mutable {
+            if (!wanted.expired()) callback(std::move(value));
+        };
+    }
+    void stop() {
+        wanted_.reset();
+        if (auto* const tasks = std::exchange(tasks_, nullptr)) tasks->cancel(name_);
+    }
+
+    Tasks* tasks_ = nullptr;
+    std::string name_;
+    std::shared_ptr<bool> wanted_;
 };
 
 } // namespace aiselkwin_core::runtime

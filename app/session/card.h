@@ -6,7 +6,6 @@
 //
 // Views read a card and call Cards with its id; only the window's thread touches either.
 
-#include "app/session/card/errand.h"
 #include "app/session/player_state.h"
 #include "app/session/rows.h"
 #include "core/ffmpeg/detect.h"
@@ -19,6 +18,7 @@
 #include "core/jobs/running_work.h"
 #include "core/jobs/translation.h"
 #include "core/jobs/workers.h"
+#include "core/runtime.h"
 #include "core/subtitles/transcript.h"
 #include "core/whisper_models.h"
 
@@ -36,6 +36,7 @@
 namespace AiSelkwin::session {
 
 using core::jobs::CardId;
+using core::runtime::Errand;
 
 // An ffmpeg command that may run, and what it will cost.
 struct CheckedCommand {

@@ -39,7 +39,6 @@ Cards::Cards(core::Wake wake, CardServices services)
       undo_(wake, services_.journal, services_.trash) {}
 
 void Cards::take_in(CardFrame const& frame) {
-    most_retries_ = frame.most_retries;
     follow_film(frame.player.film);
     looking_.take_in();
     making_.take_in();

@@ -54,21 +54,13 @@ struct RetryRequest {
 struct CardFrame {
     PlayerState const& player;
     Wishes& wishes;
-    std::uint8_t most_retries;                                           // of the provider in use
     std::function<void(RowKind, std::string)> show;                      // a row at the end
     std::function<void(std::filesystem::path const& video, std::string)> // a note in that film's conversation
         post_note;
 };
 
-// What the settings say of works.
-struct CardSettings {
-    std::optional<ProviderChoice> provider; // translates
-    SpeechModelChoice speech;
-    std::optional<std::string> spoken_language;             // where the model leaves it open
-    std::optional<core::whisper::CloudService> transcriber; // to whom the user agreed to send sound
-};
-
 struct CardServices { // tests give their own
+    AskChoices choices = [] { return Choices(); };
     card_check::Means means{};
     std::shared_ptr<core::secrets::KeyStore const> keys{};
     std::optional<core::jobs::journal::UndoJournal> journal = core::jobs::journal::open_journal();
@@ -79,7 +71,6 @@ class Cards {
 public:
     Cards(core::Wake wake, CardServices services);
 
-    void use(CardSettings settings) { settings_ = std::move(settings); }
     // The error says why this action gets no card.
     std::expected<CardId, std::string> propose(ProposedAction proposed);
     void take_in(CardFrame const& frame); // once a frame: checks, works and the queue move on
@@ -162,8 +153,6 @@ private:
 
     core::Wake wake_;
     CardServices services_;
-    CardSettings settings_;
-    std::uint8_t most_retries_ = 0;
     Film film_; // that the user works on
     // Both outlive the cards, whose errands they run.
     core::runtime::Tasks looking_; // these leave nothing behind, whenever they end

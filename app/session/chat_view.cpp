@@ -25,7 +25,9 @@ using core::i18n::tr_args;
 constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
 
 CardServices card_services(ChatServices const& services) {
-    return {.means = {.catalogs = services.turns.catalogs}, .keys = services.turns.keys};
+    return {.choices = services.choices,
+            .means = {.catalogs = services.turns.catalogs},
+            .keys = services.turns.keys};
 }
 
 ChatRow row_of(StoredMessage const& message) {
@@ -59,19 +61,19 @@ struct Report {
 };
 
 Report report_of(history_store::WriteReport const& report, std::string_view folder) {
-    auto const name = [](std::filesystem::path const& video) {
+    auto const name = [](std::string const& video) { // its storage key, which is its path
         return core::path_parts::display(core::path_parts::file_name(video).value_or(""));
     };
-    auto const error = [&](std::string_view key, std::filesystem::path const& video) {
-        return Report{RowKind::Error, tr_args(key, {name(video), folder})};
+    auto const error = [&](std::string_view text, std::string const& video) {
+        return Report{RowKind::Error, tr_args(text, {name(video), folder})};
     };
     return core::match(
-        report, [&](history_store::NotSaved const& r) { return error("Chat.HistoryNotSaved", r.video); },
-        [&](history_store::WriteFailed const& r) { return error("Chat.HistoryWriteFailed", r.video); },
-        [&](history_store::NotCleared const& r) { return error("Chat.HistoryNotCleared", r.video); },
+        report, [&](history_store::NotSaved const& r) { return error("Chat.HistoryNotSaved", r.key); },
+        [&](history_store::WriteFailed const& r) { return error("Chat.HistoryWriteFailed", r.key); },
+        [&](history_store::NotCleared const& r) { return error("Chat.HistoryNotCleared", r.key); },
         [&](history_store::CopiesKept const& r) {
-            return Report{RowKind::Note, tr_args("Chat.HistoryCopiesKept",
-                                                 {name(r.video), std::to_string(r.count), folder})};
+            return Report{RowKind::Note,
+                          tr_args("Chat.HistoryCopiesKept", {name(r.key), std::to_string(r.count), folder})};
         });
 }
 
@@ -124,7 +126,6 @@ void ChatView::take_in(Wishes& wishes) {
 CardFrame ChatView::card_frame(Wishes& wishes) {
     return {.player = player_,
             .wishes = wishes,
-            .most_retries = provider_ ? provider_->max_retries : std::uint8_t{0},
             .show = [this](RowKind kind, std::string text) { rows_.append(kind, std::move(text)); },
             .post_note = [this](Path const& film,
                                 std::string note) { post_note_for_video(film, std::move(note)); }};
@@ -169,9 +170,8 @@ bool ChatView::conversation_busy() const {
 }
 
 void ChatView::follow_film() {
-    auto const film = player_.film ? std::optional(player_.film->path()) : std::nullopt;
     bool const of_no_film = !history_.shown();
-    if (auto const messages = history_.follow(film, conversation_busy()))
+    if (auto const messages = history_.follow(player_.film, conversation_busy()))
         replace_with_history(*messages, of_no_film);
 }
 

@@ -39,13 +39,8 @@ std::string attached_images_text(std::size_t count);
 
 struct ChatServices { // tests give their own
     TurnServices turns;
+    AskChoices choices = [] { return Choices(); };
     std::optional<std::filesystem::path> history_folder; // none: conversations last until the program ends
-};
-
-// Something to ask that one click puts into the composer: the user's presets, and what suits the film.
-struct ReadyText {
-    std::string label;
-    std::string text;
 };
 
 // Why no message can be sent just now. What was written stays in the composer.
@@ -77,9 +72,6 @@ public:
 
     // What the application tells it.
     void follow(PlayerState player);
-    void use(std::optional<ProviderChoice> provider) { provider_ = std::move(provider); }
-    void use(SpeechModelChoice speech) { speech_ = std::move(speech); }
-    void offer(std::vector<ReadyText> texts) { ready_texts_ = std::move(texts); }
     // What became of a wish::RunCommand, at once or later. `name` is the command's, or "app_command". False when
     // the conversation that asked for it is no longer shown.
     bool report_action_outcome(RowId asked_by, std::string_view name,
@@ -95,7 +87,6 @@ public:
     [[nodiscard]] std::span<ChatRow const> rows() const { return rows_.all(); }
     [[nodiscard]] Cards& cards() { return cards_; }
     [[nodiscard]] Cards const& cards() const { return cards_; }
-    [[nodiscard]] std::span<ReadyText const> ready_texts() const { return ready_texts_; }
     [[nodiscard]] PlayerState const& player() const { return player_; }
 
     [[nodiscard]] bool answering() const { return running_.has_value(); }
@@ -146,7 +137,7 @@ private:
 
     // Turns: chat_view/turns.cpp
     bool submit(Composer message);
-    bool refuse_without_model();
+    [[nodiscard]] std::optional<ProviderChoice> provider_or_reason(); // the reason is shown
     void start_turn(Question question);
     void take_event(TurnEvent const& event);
     void finish_turn(std::optional<TurnOutcome> outcome); // none: it was stopped, or its worker died
@@ -187,9 +178,6 @@ private:
 
     ChatServices services_;
     PlayerState player_;
-    std::optional<ProviderChoice> provider_;
-    SpeechModelChoice speech_;
-    std::vector<ReadyText> ready_texts_;
 
     Rows rows_;
     History history_;
@@ -203,7 +191,6 @@ private:
     std::vector<core::chat::perception::MeasuredSpans> measured_; // the newest of each kind
     Film marked_film_;                                            // whose position bar shows them
     bool leaves_preview_ = false;
-    std::uint64_t attached_ = 0; // times that pictures were dropped
     Cards cards_;
     bool was_busy_ = false;
     core::Wake wake_;

@@ -20,15 +20,13 @@ constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
 constexpr std::size_t most_messages = 200;
 constexpr char const* load_task = "slk-history-load";
 
-bool same(std::optional<fs::path> const& one, std::optional<fs::path> const& other) {
-    return one && other ? path_parts::same(*one, *other) : one.has_value() == other.has_value();
+bool same(Film const& one, Film const& other) {
+    return core::player::same_film(one.get(), other.get());
 }
 
-// Asks the disk only when the paths differ.
-bool same_file(std::optional<fs::path> const& one, std::optional<fs::path> const& other) {
-    if (!one || !other) return false;
-    std::error_code error;
-    return path_parts::same(*one, *other) || fs::equivalent(*one, *other, error);
+// The links of a path may lead to the film, too: its key knows where they end.
+bool is_at(fs::path const& path, Film const& film) {
+    return film && (path_parts::same(path, film->path()) || path_parts::display(path) == film->storage_key);
 }
 
 void keep_newest(StoredMessages& messages) {
@@ -64,17 +62,17 @@ History::History(core::Wake const& wake, std::optional<Path> folder)
     if (folder) store_.emplace(*std::move(folder), wake);
 }
 
-std::optional<StoredMessages> History::follow(std::optional<Path> const& film, bool busy) {
+std::optional<StoredMessages> History::follow(Film const& film, bool busy) {
     bool const opened = !std::exchange(followed_, film) && film;
     if (!store_) return std::nullopt;
     tasks_.take_in();
     read_stored();
     if (film) carrying_failed_ = false;
     if (same(shown_, film)) { // also while the film that is carried to still opens
-        if (opened && same(carried_to_, film)) carried_to_.reset(); // it was this one, opened again
+        if (opened && carried_to_ && is_at(*carried_to_, film)) carried_to_.reset(); // this one, opened again
         return std::nullopt;
     }
-    if (film && carried_to_ && !same_file(carried_to_, film)) carried_to_.reset();
+    if (film && carried_to_ && !is_at(*carried_to_, film)) carried_to_.reset();
     if (!stored_) return std::nullopt;
     if (carried_to_) {
         if (!film) return std::nullopt;
@@ -89,12 +87,12 @@ std::optional<StoredMessages> History::follow(std::optional<Path> const& film, b
         return std::nullopt;
     }
     if (!film) return show(film, {});
-    auto messages = read(*film);
+    auto messages = read(film);
     return messages ? show(film, *std::move(messages)) : std::nullopt;
 }
 
 // What was said before any film was open becomes the first conversation of the film that opens next.
-std::optional<StoredMessages> History::show(std::optional<Path> const& film, StoredMessages messages) {
+std::optional<StoredMessages> History::show(Film const& film, StoredMessages messages) {
     bool const adopted = messages.empty() && !shown_;
     shown_ = film;
     stored_.emplace();
@@ -106,22 +104,20 @@ std::optional<StoredMessages> History::show(std::optional<Path> const& film, Sto
     return messages;
 }
 
-// None while a thread reads it. What was saved in this run is newer than the file.
-std::optional<StoredMessages> History::read(Path const& film) {
-    auto latest = store_->read_latest(film);
+// None while it is on its way.
+std::optional<StoredMessages> History::read(Film const& film) {
     auto loaded = std::exchange(loaded_, std::nullopt);
-    if (latest) return latest;
-    if (loaded && path_parts::same(loaded->film, film)) return std::move(loaded->messages);
+    if (loaded && same(loaded->film, film)) return std::move(loaded->messages);
     if (loaded) logger.info("chat history: the load of a video no longer loaded is ignored");
     if (tasks_.running(load_task)) return std::nullopt;
     tasks_.start(
-        load_task, [files = store_->files(), film](core::CancelToken const&) { return files->load(film); },
-        [this, film](std::optional<StoredMessages> messages) {
-            if (!messages) {
-                logger.warn("chat history: its load thread ended without an answer");
-                store_->files()->remember_file(film); // so that it is set aside, not overwritten
-            }
-            loaded_ = Loaded{film, std::move(messages).value_or(StoredMessages())};
+        load_task,
+        [answer = store_->load(film->storage_key)](core::CancelToken const& token) mutable {
+            return answer.receive(token);
+        },
+        [this, film](std::optional<std::optional<StoredMessages>> messages) {
+            if (!messages || !*messages) logger.warn("chat history: its load ended without an answer");
+            loaded_ = Loaded{film, std::move(messages).value_or(std::nullopt).value_or(StoredMessages())};
         });
     return std::nullopt;
 }
@@ -129,7 +125,7 @@ std::optional<StoredMessages> History::read(Path const& film) {
 void History::read_stored() {
     if (stored_) return;
     if (shown_)
-        stored_ = read(*shown_);
+        stored_ = read(shown_);
     else
         stored_.emplace();
     if (stored_ && !kept_.empty()) save_history();
@@ -146,7 +142,7 @@ void History::carry_to(Path film) {
 }
 
 void History::carrying_failed(Path const& film) {
-    if (!same_file(carried_to_, film)) return;
+    if (!carried_to_ || !path_parts::same(*carried_to_, film)) return;
     carried_to_.reset();
     carrying_failed_ = true;
 }
@@ -169,27 +165,26 @@ void History::add(StoredMessages const& said) {
 
 bool History::post_note_for_video(Path const& film, std::string note) {
     if (!store_) return true; // there is only this conversation
-    if (same_file(film, shown_)) {
+    if (is_at(film, shown_)) {
         keep(note_now(std::move(note)));
         save_history();
         return true;
     }
-    auto messages = store_->read_latest(film);
-    if (!messages) messages = store_->files()->load(film);
-    messages->push_back(note_now(std::move(note)));
-    store_->save(film, *std::move(messages));
+    store_->add(film, note_now(std::move(note)));
+    loaded_.reset(); // what is being read for a film that opens may lack it
+    tasks_.drop(load_task);
     return false;
 }
 
 void History::save_history() {
-    if (store_ && shown_ && stored_) store_->save(*shown_, merged(*stored_, kept_));
+    if (store_ && shown_ && stored_) store_->save(shown_->storage_key, merged(*stored_, kept_));
 }
 
 void History::clear() {
     kept_.clear();
     stored_.emplace();
     loaded_.reset();
-    if (store_ && shown_) store_->clear(*shown_);
+    if (store_ && shown_) store_->clear(shown_->storage_key);
     if (std::exchange(carrying_failed_, false) && !followed_) shown_.reset();
 }
 

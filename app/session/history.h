@@ -5,6 +5,7 @@
 //
 // What is said now is merged with what the film's file holds, so nothing is written before that was read.
 
+#include "app/session/player_state.h"
 #include "core/base/wake.h"
 #include "core/chat/history_store/store.h"
 #include "core/runtime.h"
@@ -16,8 +17,6 @@
 #include <vector>
 
 namespace AiSelkwin::session {
-
-namespace core = aiselkwin_core;
 
 using core::chat::history_store::StoredMessage;
 using StoredMessages = std::vector<StoredMessage>;
@@ -34,10 +33,10 @@ public:
 
     // Once a frame, with the film that is open. Gives the messages that take the place of the conversation;
     // while that one is busy it stays.
-    std::optional<StoredMessages> follow(std::optional<Path> const& film, bool busy);
+    std::optional<StoredMessages> follow(Film const& film, bool busy);
     // The open film's conversation is on its way: what is said now would belong to another.
     [[nodiscard]] bool history_pending() const;
-    [[nodiscard]] std::optional<Path> const& shown() const { return shown_; } // none: of no film
+    [[nodiscard]] Film const& shown() const { return shown_; } // null: of no film
 
     // The model opens this film: the conversation goes on with it.
     void carry_to(Path film);
@@ -57,21 +56,21 @@ public:
 
 private:
     struct Loaded {
-        Path film;
+        Film film;
         StoredMessages messages;
     };
 
-    std::optional<StoredMessages> show(std::optional<Path> const& film, StoredMessages messages);
-    [[nodiscard]] std::optional<StoredMessages> read(Path const& film);
+    std::optional<StoredMessages> show(Film const& film, StoredMessages messages);
+    [[nodiscard]] std::optional<StoredMessages> read(Film const& film);
     void read_stored();
     void keep(StoredMessage message);
     void save_history();
 
     Path folder_;
     std::optional<core::chat::history_store::HistoryStore> store_;
-    std::optional<Path> followed_; // the film that is open
-    std::optional<Path> shown_;    // whose conversation is shown
-    StoredMessages kept_;          // the shown conversation
+    Film followed_;       // the film that is open
+    Film shown_;          // whose conversation is shown
+    StoredMessages kept_; // the shown conversation
     // What else the shown film's file holds; none while that is not known.
     std::optional<StoredMessages> stored_ = StoredMessages();
 

@@ -3,7 +3,9 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 
-#include <vector>
+#include <algorithm>
+#include <iterator>
+#include <utility>
 
 namespace AiSelkwin::settings_bridge {
 
@@ -14,14 +16,24 @@ constexpr auto pause_before_writing = std::chrono::milliseconds(500);
 
 } // namespace
 
-void SettingsBridge::State::set_failed() {
-    std::lock_guard const lock(mutex);
-    failed = true;
-}
-
-void SettingsBridge::State::clear() {
-    std::lock_guard const lock(mutex);
-    failed = notified = show_notice = false;
+// Those who asked are answered outside the lock: an answer wakes the window.
+void SettingsBridge::State::written(std::uint64_t number, bool on_disk) {
+    std::vector<Question> answered;
+    bool unanswered = false;
+    {
+        std::lock_guard const lock(mutex);
+        auto const later = std::ranges::partition(
+            questions, [&](Question const& question) { return question.number <= number; });
+        std::move(questions.begin(), later.begin(), std::back_inserter(answered));
+        questions.erase(questions.begin(), later.begin());
+        unanswered = unasked != 0 && unasked <= number;
+        if (unanswered) unasked = 0;
+        failed = !on_disk;
+        if (on_disk) notified = show_notice = false;
+    }
+    if (!on_disk && unanswered) raise_notice();
+    for (auto& question : answered)
+        question.reply.send(on_disk);
 }
 
 void SettingsBridge::State::raise_notice() {
@@ -33,74 +45,42 @@ void SettingsBridge::State::raise_notice() {
     wake();
 }
 
-SettingsBridge::SettingsBridge(std::filesystem::path file, core::Wake wake) {
+SettingsBridge::SettingsBridge(std::filesystem::path file, core::Wake wake)
+    : file_(std::move(file)), state_(std::make_shared<State>()),
+      writer_(
+          "settings-writer",
+          [state = state_](std::filesystem::path const& path, Snapshot const& snapshot) {
+              auto const written = core::settings::save(snapshot.settings, path);
+              if (!written)
+                  logger.warn("settings not written to {} ({})", core::path_parts::display(path),
+                              written.error().text());
+              state->written(snapshot.number, written.has_value());
+              return written.has_value();
+          },
+          pause_before_writing) {
     state_->wake = std::move(wake);
-    auto [sender, receiver] = core::channel<Message>();
-    auto thread = core::start_thread(
-        "settings-writer", [file = std::move(file), messages = std::move(receiver),
-                            state = state_]() mutable { write_loop(file, std::move(messages), *state); });
-    if (!thread) {
-        logger.warn("settings writer not started ({}): this session's changes are not saved",
-                    thread.error().detail);
-        return;
-    }
-    writer_ = *thread;
-    messages_ = std::move(sender);
 }
 
-void SettingsBridge::stop_writer(std::chrono::steady_clock::time_point deadline) {
-    messages_.close();
-    if (!writer_.join_for(deadline - std::chrono::steady_clock::now()))
-        logger.warn("settings: the writer did not finish in time, left running");
-}
-
-void SettingsBridge::write_loop(std::filesystem::path const& file, core::Receiver<Message> messages,
-                                State& state) {
-    while (auto message = messages.receive()) {
-        std::vector<SaveReply> replies;
-        bool unanswered = false; // somebody saved without asking how it went
-        auto const take = [&](Message& next) {
-            if (next.reply)
-                replies.push_back(std::move(*next.reply));
-            else
-                unanswered = true;
-        };
-        take(*message);
-        Settings newest = std::move(message->snapshot);
-        while (auto next = messages.receive_for(pause_before_writing)) {
-            take(*next);
-            newest = std::move(next->snapshot);
-        }
-        auto const written = core::settings::save(newest, file);
-        if (written) {
-            state.clear();
-        } else {
-            logger.warn("settings not written to {} ({})", core::path_parts::display(file),
-                        written.error().text());
-            state.set_failed();
-            if (unanswered) state.raise_notice();
-        }
-        for (auto& reply : replies)
-            reply.send(written.has_value());
-    }
-}
-
-bool SettingsBridge::hand_to_writer(Message message) {
-    if (!messages_) return false;
-    if (messages_.send(std::move(message))) return true;
-    logger.warn("settings not handed to the writing thread (sending on a closed channel)");
-    return false;
+void SettingsBridge::hand_to_writer(Settings const& snapshot) {
+    auto const number = last_number_;
+    if (!writer_.write(file_, {.settings = snapshot, .number = number})) state_->written(number, false);
 }
 
 void SettingsBridge::save(Settings const& snapshot) {
-    if (hand_to_writer({.snapshot = snapshot, .reply = std::nullopt})) return;
-    state_->set_failed();
-    state_->raise_notice();
+    {
+        std::lock_guard const lock(state_->mutex);
+        state_->unasked = ++last_number_;
+    }
+    hand_to_writer(snapshot);
 }
 
 core::Receiver<bool> SettingsBridge::send_settings(Settings const& snapshot) {
     auto [answer, receiver] = core::channel<bool>(state_->wake);
-    if (!hand_to_writer({.snapshot = snapshot, .reply = SaveReply(std::move(answer))})) state_->set_failed();
+    {
+        std::lock_guard const lock(state_->mutex);
+        state_->questions.push_back({.number = ++last_number_, .reply = SaveReply(std::move(answer))});
+    }
+    hand_to_writer(snapshot);
     return std::move(receiver);
 }
 

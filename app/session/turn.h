@@ -11,10 +11,12 @@
 #include "core/ffmpeg/catalog/slot.h"
 #include "core/providers/catalog.h"
 #include "core/secrets.h"
+#include "core/whisper/cloud.h"
 
 #include <cstdint>
 #include <expected>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -39,6 +41,15 @@ struct SpeechModelChoice {
     std::optional<std::filesystem::path> folder;
     friend bool operator==(SpeechModelChoice const&, SpeechModelChoice const&) = default;
 };
+
+// What the settings say of conversations and works. Whoever needs it asks at that moment.
+struct Choices {
+    std::optional<ProviderChoice> provider; // answers, and translates
+    SpeechModelChoice speech;
+    std::optional<std::string> spoken_language;             // where the model leaves it open
+    std::optional<core::whisper::CloudService> transcriber; // to whom the user agreed to send sound
+};
+using AskChoices = std::function<Choices()>;
 
 // What turns share with each other and with the cards.
 struct TurnServices {

@@ -25,7 +25,6 @@ using core::media::extensions::kind_of_extension;
 
 constexpr core::log::Logger logger{"AiSelkwin::app"};
 constexpr auto between_stored_positions = std::chrono::seconds(20);
-constexpr auto longest_installation = std::chrono::milliseconds(1500); // at the exit
 
 bool is_ordinary_run(command_line::RunWindow const& wanted) {
     return !wanted.script && !wanted.exit_after_first_frame &&
@@ -53,7 +52,8 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       dialogs_(std::move(services.ask_for_file), wake_),
       markers_(std::make_shared<core::player::markers::MarkersStore>(std::move(services.markers_folder))),
       player_(wake_, wishes_, markers_), files_(wake_, wishes_), keys_(services.chat.turns.keys, wake_),
-      chat_(wake_, std::move(services.chat)), provider_address_(std::move(services.provider_address)),
+      chat_(wake_, with_choices(std::move(services.chat))),
+      provider_address_(std::move(services.provider_address)),
       tell_desktop_(std::move(services.tell_desktop)), long_work_(services.long_work),
       longest_saving_(services.longest_saving),
       updates_(settings_, wake_, std::move(services.update_service)),
@@ -111,17 +111,14 @@ void App::frame(gui::Ui& window) {
 
 void App::run_script() {
     if (!script_) return;
-    script_->run_step({.context = context_,
-                       .player = player_,
-                       .chat = chat_,
-                       .wishes = wishes_,
-                       .browser_names = files_.names(),
-                       .use_provider =
-                           [this](session::ProviderChoice choice) {
-                               scripted_provider_ = choice;
-                               chat_.use(std::move(choice));
-                           },
-                       .open_settings = [this](core::chat::SettingsTab tab) { open_settings(tab); }});
+    script_->run_step(
+        {.context = context_,
+         .player = player_,
+         .chat = chat_,
+         .wishes = wishes_,
+         .browser_names = files_.names(),
+         .use_provider = [this](session::ProviderChoice choice) { scripted_provider_ = std::move(choice); },
+         .open_settings = [this](core::chat::SettingsTab tab) { open_settings(tab); }});
 }
 
 void App::notify(std::string text) {
@@ -293,7 +290,6 @@ void App::remember_last_video(bool at_exit) {
 }
 
 void App::on_exit() {
-    auto const now = std::chrono::steady_clock::now();
     if (window_.tracked()) {
         auto const& place = window_.place();
         settings_.change([&](auto& settings) {
@@ -303,14 +299,20 @@ void App::on_exit() {
         });
     }
     remember_last_video(true);
-    chat_.cards().finish_by(now + longest_saving_);
+    // In the order in which one hands what it has made to the next. Who takes long leaves the others their share.
+    using Deadline = std::chrono::steady_clock::time_point;
+    std::function<void(Deadline)> const savers[] = {
+        [&](Deadline deadline) { chat_.cards().finish_by(deadline); },
+        [&](Deadline deadline) { chat_.finish_by(deadline); },
+        [&](Deadline deadline) { markers_->stop_writer(deadline); },
+        [&](Deadline deadline) { files_.finish_by(deadline); },
+        [&](Deadline deadline) { settings_.stop_writer(deadline); },
+        [&](Deadline deadline) { settings_page_.finish_by(deadline); },
+        [&](Deadline deadline) { keys_.finish_by(deadline); },
+    };
     auto const deadline = std::chrono::steady_clock::now() + longest_saving_;
-    chat_.finish_by(deadline);
-    markers_->stop_writer(deadline);
-    files_.finish_by(deadline);
-    settings_.stop_writer(deadline);
-    settings_page_.finish_by(now + longest_installation);
-    keys_.finish_by(now + longest_saving_);
+    for (auto const& finish : savers)
+        finish(std::max(deadline, std::chrono::steady_clock::now() + longest_saving_ / 2));
 }
 
 } // namespace AiSelkwin::shell

@@ -101,6 +101,9 @@ private:
     void remember_last_video(bool at_exit);
     void run_script();
 
+    session::ChatServices with_choices(session::ChatServices services) const;
+    [[nodiscard]] session::Choices choices() const; // as the settings have them now
+    [[nodiscard]] std::vector<ui::chat::ReadyText> ready_texts() const;
     void serve(session::Wish const& wish);
     void open_video(ui::OpenRequest request);
     void refuse_non_video(Path const& path);
@@ -169,7 +172,6 @@ private:
         std::vector<session::RowId> asked_by{};
     };
     std::optional<AskedVideo> asked_video_;
-    std::uint64_t commands_told_later_ = 0;
 
     std::shared_ptr<core::player::OpenedVideo const> film_; // that the user works on
     bool remembers_video_;

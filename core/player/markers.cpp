@@ -104,42 +104,18 @@ std::expected<void, files::IoError> write_markers_file(fs::path const& folder, s
     return files::write_atomic(history_store::file_name_for(folder, key), json::to_text(record));
 }
 
-MarkersStore::MarkersStore(std::optional<fs::path> folder) : folder_(std::move(folder)) {
-    if (!folder_) return;
-    auto [changes, received] = channel<Change>();
-    auto writer = start_thread("slk-markers", [folder = *folder_, changes = std::move(received)]() mutable {
-        while (auto const change = changes.receive())
-            if (auto const written = write_markers_file(folder, change->key, change->markers); !written)
-                logger.warn("markers not written: {}", written.error().text());
-    });
-    if (!writer) {
-        logger.warn("markers are not kept: their thread did not start ({})", writer.error().detail);
-        return;
-    }
-    writer_ = *std::move(writer);
-    changes_ = std::move(changes);
-}
+MarkersStore::MarkersStore(std::optional<fs::path> folder)
+    : folder_(std::move(folder)),
+      writer_("slk-markers", [folder = folder_](std::string const& key, Markers const& markers) {
+          if (!folder) return false;
+          auto const written = write_markers_file(*folder, key, markers);
+          if (!written) logger.warn("markers not written: {}", written.error().text());
+          return written.has_value();
+      }) {}
 
 Markers MarkersStore::read(std::string const& key) const {
-    {
-        std::lock_guard const lock(mutex_);
-        if (auto const found = latest_.find(key); found != latest_.end()) return found->second;
-    }
+    if (auto const latest = writer_.latest(key)) return *latest;
     return folder_ ? read_markers_file(*folder_, key) : Markers();
-}
-
-void MarkersStore::write(std::string const& key, Markers const& markers) {
-    {
-        std::lock_guard const lock(mutex_);
-        latest_.insert_or_assign(key, markers);
-    }
-    changes_.send({key, markers});
-}
-
-void MarkersStore::stop_writer(std::chrono::steady_clock::time_point deadline) {
-    changes_.close();
-    if (!writer_.join_for(deadline - std::chrono::steady_clock::now()))
-        logger.warn("markers: the writer did not finish in time, left running");
 }
 
 } // namespace aiselkwin_core::player::markers

@@ -3,16 +3,13 @@
 // The start and end markers that a user sets on a video. They survive a restart in one small file for each
 // video, named after its storage key. The order of the two is the player's business.
 
-#include "core/base/channel.h"
 #include "core/base/duration.h"
-#include "core/base/thread.h"
+#include "core/behind_writer.h"
 #include "core/files.h"
 
 #include <chrono>
 #include <expected>
 #include <filesystem>
-#include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 
@@ -32,28 +29,20 @@ Markers read_markers_file(std::filesystem::path const& folder, std::string const
 [[nodiscard]] std::expected<void, files::IoError>
 write_markers_file(std::filesystem::path const& folder, std::string const& key, Markers const& markers);
 
-// Keeps them without making anyone wait for the disk: a thread of its own writes, and until it has, reading
-// answers from memory. Without a folder they last until the program ends.
+// Keeps them without making anyone wait for the disk. Without a folder they last until the program ends.
 class MarkersStore {
 public:
     explicit MarkersStore(std::optional<std::filesystem::path> folder);
 
     [[nodiscard]] Markers
     read(std::string const& key) const; // looks at the disk: not for the window's thread
-    void write(std::string const& key, Markers const& markers);
+    void write(std::string const& key, Markers const& markers) { writer_.write(key, markers); }
     // What was set is still written, as far as the time allows; nothing is afterwards.
-    void stop_writer(std::chrono::steady_clock::time_point deadline);
+    void stop_writer(std::chrono::steady_clock::time_point deadline) { writer_.stop(deadline); }
 
 private:
-    struct Change {
-        std::string key;
-        Markers markers;
-    };
     std::optional<std::filesystem::path> folder_;
-    mutable std::mutex mutex_;
-    std::map<std::string, Markers> latest_; // as set in this run
-    Sender<Change> changes_;
-    Thread writer_;
+    BehindWriter<std::string, Markers> writer_;
 };
 
 } // namespace aiselkwin_core::player::markers

@@ -36,7 +36,8 @@ std::string shown(std::string_view key) {
 } // namespace
 
 std::expected<CardId, std::string> Cards::propose(ProposedAction proposed) {
-    auto draft = TRY(draft_card(std::move(proposed.action), proposed.film, settings_, services_.keys));
+    auto draft =
+        TRY(draft_card(std::move(proposed.action), proposed.film, services_.choices(), services_.keys));
     draft.under = proposed.under;
     draft.attempts = proposed.attempts;
     return add(std::move(draft)).id;
@@ -118,7 +119,7 @@ void Cards::take_check(ActionCard& card, card_check::CommandAnswer answer) {
 void Cards::start_check(ActionCard& card, card_kind::Transcription const& speech) {
     if (auto const known = whisper::check_language(speech.language); !known)
         return refuse(card, {whisper::text_of(known.error())});
-    auto const folder = whisper::models_dir(settings_.speech.folder);
+    auto const folder = whisper::models_dir(services_.choices().speech.folder);
     if (!folder) return make_ready(card); // a model would have no place, but a service needs none
     auto const& model = *std::get<whisper::Missing>(speech.model).model;
     card.phase = card_phase::Checking{Errand(

@@ -82,9 +82,8 @@ Assembly assembly_of(jobs::CheckedAssemble files, fs::path const& film) {
 class Drafts {
 public:
     using Draft = std::expected<ActionCard, std::string>;
-    Drafts(std::vector<fs::path> const& paths, Film const& film, CardSettings const& settings,
-           Keys const& keys)
-        : paths_(paths), film_(film), settings_(settings), keys_(keys) {}
+    Drafts(std::vector<fs::path> const& paths, Film const& film, Choices const& choices, Keys const& keys)
+        : paths_(paths), film_(film), choices_(choices), keys_(keys) {}
 
     Draft operator()(chat::FfmpegAction action) const {
         if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
@@ -118,7 +117,7 @@ public:
     Draft operator()(chat::Transcribe const& action) const {
         if (!film_) return std::unexpected(shown("Action.NoVideoToTranscribe"));
         auto const language = spoken_language(action.language);
-        auto const* const chosen = whisper::find_model(settings_.speech.name);
+        auto const* const chosen = whisper::find_model(choices_.speech.name);
         auto const* const model = chosen ? chosen : whisper::find_model("base");
         return card(card_kind::Transcription{.language = language, .model = whisper::Missing{model, {}}},
                     shown("Transcribe.Title"), name_of(film_->path()),
@@ -160,8 +159,8 @@ private:
     [[nodiscard]] std::optional<std::string> spoken_language(std::string_view asked) const {
         using namespace core::settings;
         if (std::holds_alternative<AutomaticLanguage>(normalise_language_code(asked))) {
-            if (!settings_.spoken_language) return std::nullopt;
-            asked = *settings_.spoken_language;
+            if (!choices_.spoken_language) return std::nullopt;
+            asked = *choices_.spoken_language;
         }
         return core::match(
             normalise_language_code(asked), [](AutomaticLanguage) { return std::optional<std::string>(); },
@@ -170,7 +169,7 @@ private:
     }
 
     [[nodiscard]] std::expected<chat::translation::TranslationProvider, std::string> translator() const {
-        auto const& chosen = settings_.provider;
+        auto const& chosen = choices_.provider;
         if (!chosen) return std::unexpected(shown("Chat.NoProvider"));
         if (core::text::trim(chosen->model.value_or("")).empty())
             return std::unexpected(tr_args("Chat.NoModel", {chosen->entry->name}));
@@ -183,7 +182,7 @@ private:
 
     std::vector<fs::path> const& paths_;
     Film const& film_;
-    CardSettings const& settings_;
+    Choices const& choices_;
     Keys const& keys_;
 };
 
@@ -203,8 +202,8 @@ ActionCard draft_command(jobs::ProposedCommand command, std::string written, Fil
 }
 
 std::expected<ActionCard, std::string> draft_card(chat::parser::AcceptedAction accepted, Film const& film,
-                                                  CardSettings const& settings, Keys const& keys) {
-    return std::visit(Drafts(accepted.paths, film, settings, keys), std::move(accepted.action));
+                                                  Choices const& choices, Keys const& keys) {
+    return std::visit(Drafts(accepted.paths, film, choices, keys), std::move(accepted.action));
 }
 
 } // namespace AiSelkwin::session

@@ -13,13 +13,12 @@
 
 namespace AiSelkwin::session {
 
-struct CardSettings;
+struct Choices;
 using Keys = std::shared_ptr<core::secrets::KeyStore const>;
 
 // The error is a text for people: this action gets no card.
 [[nodiscard]] std::expected<ActionCard, std::string> draft_card(core::chat::parser::AcceptedAction accepted,
-                                                                Film const& film,
-                                                                CardSettings const& settings,
+                                                                Film const& film, Choices const& choices,
                                                                 Keys const& keys);
 // `written` is what the model is told of the command, should it fail.
 ActionCard draft_command(core::jobs::ProposedCommand command, std::string written, Film const& film);

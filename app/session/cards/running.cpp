@@ -214,9 +214,9 @@ std::expected<jobs::RunningWork, std::string> Cards::work_of(ActionCard const& c
                 .engines = {}};
             request.engines.push_back(std::make_unique<whisper::FfmpegWhisperTranscriber>(
                 film.ffmpeg.ffmpeg, speech.on_this_machine));
-            if (settings_.transcriber)
-                request.engines.push_back(std::make_unique<whisper::CloudTranscriber>(
-                    *settings_.transcriber, services_.keys, film.ffmpeg.ffmpeg));
+            if (auto const agreed = services_.choices().transcriber) // by now
+                request.engines.push_back(
+                    std::make_unique<whisper::CloudTranscriber>(*agreed, services_.keys, film.ffmpeg.ffmpeg));
             return jobs::start_transcription(std::move(request), wake_);
         },
         [&](card_kind::SubtitleEdit const& edit) -> Work {
@@ -401,7 +401,9 @@ void Cards::take_notices() {
 void Cards::retry(ActionCard const& card, jobs::retry::RunFailure const& failure) {
     auto const* const command = card.as<card_kind::FfmpegCommand>();
     if (!command || (command->proposed && !command->proposed->action.batch.empty())) return;
-    auto const attempts = card.attempts.value_or(jobs::retry::Attempts{0, most_retries_});
+    auto const provider = services_.choices().provider;
+    std::uint8_t const most = provider ? provider->max_retries : std::uint8_t{0};
+    auto const attempts = card.attempts.value_or(jobs::retry::Attempts{0, most});
     core::match(
         jobs::retry::next_retry(attempts, failure, command->written, card.film->folder),
         [](jobs::retry::NoRetry) {},

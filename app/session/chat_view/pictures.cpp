@@ -89,8 +89,8 @@ void ChatView::send_capture() {
 void ChatView::attach_pictures(std::vector<Path> files) {
     if (files.empty()) return;
     using Attached = std::variant<ComposerImage, Path>; // the path of a file that is no picture
-    tasks_.start<Attached>(
-        fmt::format("slk-pictures-{}", ++attached_),
+    tasks_.start_another<Attached>(
+        "slk-pictures",
         [files = std::move(files)](core::CancelToken const& token, core::Sender<Attached> const& attached) {
             for (auto const& file : files) {
                 core::throw_if_cancelled(token);

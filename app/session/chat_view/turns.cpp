@@ -87,7 +87,7 @@ bool ChatView::submit(Composer message) {
     if (core::text::trim(message.text).empty() && message.images.empty()) return false;
     auto const held = hold();
     if (held == Hold::HistoryLoading) show_once(RowKind::Note, std::string(tr("Chat.HistoryLoading")));
-    if (held || refuse_without_model()) return false;
+    if (held || !provider_or_reason()) return false;
     leaves_preview_ = true;
     auto const row = rows_.append(RowKind::User, shown_text(message));
     if (player_.opening && !player_.film) {
@@ -102,14 +102,15 @@ bool ChatView::submit(Composer message) {
     return true;
 }
 
-bool ChatView::refuse_without_model() {
-    if (!provider_)
+std::optional<ProviderChoice> ChatView::provider_or_reason() {
+    auto provider = services_.choices().provider;
+    if (!provider)
         show_once(RowKind::Error, std::string(tr("Chat.NoProvider")));
-    else if (!provider_->model)
-        show_once(RowKind::Error, tr_args("Chat.NoModel", {provider_->entry->name}));
+    else if (!provider->model)
+        show_once(RowKind::Error, tr_args("Chat.NoModel", {provider->entry->name}));
     else
-        return false;
-    return true;
+        return provider;
+    return std::nullopt;
 }
 
 void ChatView::start_waiting_message() {
@@ -122,22 +123,23 @@ void ChatView::start_waiting_message() {
 }
 
 void ChatView::start_turn(Question question) {
-    if (refuse_without_model()) return give_back(std::move(question.typed));
-    auto const& entry = *provider_->entry;
+    auto provider = provider_or_reason();
+    if (!provider) return give_back(std::move(question.typed));
+    auto const& entry = *provider->entry;
     auto images = std::exchange(question.images, {});
     auto text = std::exchange(question.text, {});
-    if (auto notice = core::vision::capture::vision_notice(entry.id, *provider_->model, images))
+    if (auto notice = core::vision::capture::vision_notice(entry.id, *provider->model, images))
         rows_.append(RowKind::Note, *std::move(notice));
     logger.info("chat: {} sent to {} ({} chars, {} image(s))", question.retry ? "ffmpeg retry" : "turn",
                 entry.id, core::text::count_characters(text), images.size());
-    TurnRequest request{.provider = *provider_,
+    TurnRequest request{.provider = *std::move(provider),
                         .text = std::move(text),
                         .images = std::move(images),
                         .film = question.player.film,
                         .ffmpeg = question.player.ffmpeg,
                         .prompt = prompt_of(question.player, companions_.scan()),
                         .prompt_tail = cards_.created_files_text(),
-                        .speech = speech_,
+                        .speech = services_.choices().speech,
                         .services = services_.turns,
                         .session = session_};
     running_.emplace(RunningTurn{.answer = StreamedAnswer(rows_), .question = std::move(question)});
@@ -207,10 +209,11 @@ void ChatView::show_failure(SessionError const& error) {
     auto const text = chat::session::text_of(error);
     logger.warn("chat: turn failed: {}", text);
     auto const* const failure = std::get_if<providers::ProviderError>(&error);
+    auto const provider = services_.choices().provider;
     std::string shown =
         tr_args("Chat.Error", {failure ? providers::text_of(*failure, core::i18n::language()) : text});
     if (failure && std::holds_alternative<providers::NoApiKey>(*failure))
-        shown = tr_args("Chat.NoApiKey", {provider_ ? provider_->entry->name : ""});
+        shown = tr_args("Chat.NoApiKey", {provider ? provider->entry->name : ""});
     else if (std::holds_alternative<chat::session::EmptyAnswer>(error))
         shown = std::string(tr("Chat.EmptyAnswer"));
     rows_.append(RowKind::Error, std::move(shown));

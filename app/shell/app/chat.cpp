@@ -36,32 +36,34 @@ std::optional<session::ProviderChoice> provider_of(Settings const& settings,
     return choice;
 }
 
+} // namespace
+
+session::Choices App::choices() const {
+    return {.provider = scripted_provider_ ? scripted_provider_ : provider_of(settings(), provider_address_),
+            .speech = {settings().whisper_model_name, settings().whisper_folder},
+            .spoken_language = settings().transcribe_language,
+            .transcriber = core::whisper::transcription_choice(settings())};
+}
+
+session::ChatServices App::with_choices(session::ChatServices services) const {
+    services.choices = [this] { return choices(); };
+    return services;
+}
+
 // The user's own requests, then those that fit the film.
-std::vector<session::ReadyText> ready_texts(Settings const& settings, ui::PlayerView const& player) {
-    std::vector<session::ReadyText> texts;
-    for (auto const& [name, command] : settings.presets)
+std::vector<ui::chat::ReadyText> App::ready_texts() const {
+    std::vector<ui::chat::ReadyText> texts;
+    for (auto const& [name, command] : settings().presets)
         texts.push_back({.label = name, .text = command});
-    for (auto const& chip : player.chips())
+    for (auto const& chip : player_.chips())
         texts.push_back({.label = chip.text, .text = chip.text});
     return texts;
 }
 
-} // namespace
-
 void App::move_chat() {
-    auto const provider =
-        scripted_provider_ ? scripted_provider_ : provider_of(settings(), provider_address_);
-    session::SpeechModelChoice const speech{settings().whisper_model_name, settings().whisper_folder};
     auto player = player_.state();
     if (!graphics_card_.empty()) player.display_gpu = graphics_card_;
     chat_.follow(std::move(player));
-    chat_.use(provider);
-    chat_.use(speech);
-    chat_.cards().use({.provider = provider,
-                       .speech = speech,
-                       .spoken_language = settings().transcribe_language,
-                       .transcriber = core::whisper::transcription_choice(settings())});
-    chat_.offer(ready_texts(settings(), player_));
     chat_.take_in(wishes_);
 }
 

@@ -99,8 +99,8 @@ void App::change_setting(chat::UiCommand const& command, Asker asked_by,
     if (!asked_by) return settings_.change(alter);
     auto written = settings_.change_and_tell(alter);
     if (!written) written.emplace(); // closed: nothing is kept in this run
-    later_outcomes_.start(
-        fmt::format("slk-command-{}", ++commands_told_later_),
+    later_outcomes_.start_another(
+        "slk-command",
         [written = *std::move(written)](core::CancelToken const& token) mutable {
             return written.receive(token).value_or(false);
         },
@@ -118,9 +118,8 @@ void App::change_setting(chat::UiCommand const& command, Asker asked_by,
 
 void App::tell_if_readable(Path const& folder, chat::UiCommand const& command, Asker asked_by) {
     if (!asked_by) return; // the file browser shows it
-    later_outcomes_.start(
-        fmt::format("slk-command-{}", ++commands_told_later_),
-        [folder](core::CancelToken const&) { return can_be_listed(folder); },
+    later_outcomes_.start_another(
+        "slk-command", [folder](core::CancelToken const&) { return can_be_listed(folder); },
         [this, asked_by, command](std::optional<bool> readable) {
             if (readable.value_or(false))
                 tell(asked_by, any_command, {true, chat::text_of(command)});

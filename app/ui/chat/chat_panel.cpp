@@ -1,7 +1,6 @@
 #include "app/ui/chat/chat_panel.h"
 
 #include "app/ui/chat/batch_progress.h"
-#include "app/ui/chat/chip_row.h"
 #include "app/ui/chat/composer_view.h"
 #include "app/ui/chat/job_rows.h"
 #include "app/ui/look/theme.h"
@@ -43,7 +42,8 @@ float show_title(Ui const& panel) {
 
 } // namespace
 
-void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes) {
+void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
+                     std::span<ReadyText const> ready_texts) {
     take_keys(panel, chat.search);
     Rect rest = panel.rect();
     rest.top += show_title(panel) + around_search;
@@ -57,7 +57,7 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes) {
     float const jobs_height = std::min(job_rows_height(chat.cards()), most * rest.height());
     Rect const jobs = jobs_height > 0 ? take_bottom(rest, jobs_height) : Rect{};
     Rect const images = chat.composer.images.empty() ? Rect{} : take_bottom(rest, AttachmentStrip::height);
-    auto const chips = place_chips(panel.context(), chat, rest);
+    auto const chips = place_chips(panel.context(), chat, ready_texts, rest);
     if (!chips.empty()) rest.bottom = chips.front().place.top - gap;
     // From the top down, as Tab leads through them.
     auto const written = chat.composer.text;

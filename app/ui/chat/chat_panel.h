@@ -8,14 +8,18 @@
 #include "app/session/chat_view.h"
 #include "app/session/wish.h"
 #include "app/ui/chat/attachment_strip.h"
+#include "app/ui/chat/chip_row.h"
 #include "app/ui/chat/message_list.h"
 #include "app/ui/look/confirm.h"
+
+#include <span>
 
 namespace AiSelkwin::ui::chat {
 
 class ChatPanel {
 public:
-    void show(gui::Ui const& panel, session::ChatView& chat, session::Wishes& wishes);
+    void show(gui::Ui const& panel, session::ChatView& chat, session::Wishes& wishes,
+              std::span<ReadyText const> ready_texts = {});
     void go_to_composer() { focus_composer_ = true; } // the keyboard, once the panel is shown
     // In the window's footer. A click brings the batch into view.
     void show_batch_progress(gui::Ui const& footer, gui::Rect place, session::ChatView const& chat);

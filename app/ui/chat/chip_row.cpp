@@ -42,10 +42,11 @@ std::string undo_hint(aiselkwin_core::jobs::journal::Entry const& entry) {
 
 } // namespace
 
-std::vector<Chip> place_chips(gui::Context& context, session::ChatView const& chat, Rect room) {
+std::vector<Chip> place_chips(gui::Context& context, session::ChatView const& chat,
+                              std::span<ReadyText const> ready_texts, Rect room) {
     std::vector<Chip> chips;
     if (!chat.composer.text.empty() || chat.answering()) return chips;
-    for (auto const& ready : chat.ready_texts())
+    for (auto const& ready : ready_texts)
         chips.push_back({.place = {}, .label = ready.label, .text = ready.text});
     if (chat.cards().undo().offered())
         chips.push_back({.place = {}, .label = std::string(tr("Chat.Undo")), .undoes = true});

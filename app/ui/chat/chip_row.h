@@ -5,10 +5,17 @@
 #include "app/gui/ui.h"
 #include "app/session/chat_view.h"
 
+#include <span>
 #include <string>
 #include <vector>
 
 namespace AiSelkwin::ui::chat {
+
+// Something to ask that one click puts into the composer: the user's presets, and what suits the film.
+struct ReadyText {
+    std::string label;
+    std::string text;
+};
 
 struct Chip {
     gui::Rect place;
@@ -18,7 +25,8 @@ struct Chip {
 };
 
 // At the bottom of `room`. Where it is too low for all of them only the undo is offered, or nothing.
-std::vector<Chip> place_chips(gui::Context& context, session::ChatView const& chat, gui::Rect room);
+std::vector<Chip> place_chips(gui::Context& context, session::ChatView const& chat,
+                              std::span<ReadyText const> ready_texts, gui::Rect room);
 
 // `field` gets the keyboard with the text.
 void show_chips(gui::Ui const& panel, std::vector<Chip> const& chips, session::ChatView& chat, gui::Id field);

@@ -69,7 +69,7 @@ std::expected<HistoryFile, json::ParseError> parse(std::string_view text) {
 }
 
 // None for a file that is there but cannot be used.
-std::optional<std::vector<StoredMessage>> read_file(fs::path const& path, std::string const& key) {
+std::optional<std::vector<StoredMessage>> read_file(fs::path const& path, std::string_view key) {
     auto const shown_path = path_parts::display(path);
     std::error_code error;
     auto const size = fs::file_size(path, error);
@@ -158,41 +158,26 @@ std::vector<StoredMessage> fit_to_limits(std::vector<StoredMessage> messages, st
     return messages;
 }
 
-fs::path HistoryFiles::file_of(fs::path const& video) const {
-    return file_name_for(folder_, video_key(video));
-}
-
 void HistoryFiles::mark(fs::path const& file, bool unusable) {
-    std::lock_guard const lock(mutex_);
     if (unusable)
         unusable_.insert(file);
     else
         unusable_.erase(file);
 }
 
-bool HistoryFiles::is_marked(fs::path const& file) {
-    std::lock_guard const lock(mutex_);
-    return unusable_.contains(file);
-}
-
-std::vector<StoredMessage> HistoryFiles::load(fs::path const& video) {
-    auto const file = file_of(video);
-    auto messages = read_file(file, video_key(video));
+std::vector<StoredMessage> HistoryFiles::load(std::string_view key) {
+    auto const file = file_name_for(folder_, key);
+    auto messages = read_file(file, key);
     mark(file, !messages);
     return std::move(messages).value_or(std::vector<StoredMessage>());
 }
 
-void HistoryFiles::remember_file(fs::path const& video) {
-    mark(file_of(video), true);
-}
-
-std::expected<void, WriteError> HistoryFiles::write_history(fs::path const& video,
+std::expected<void, WriteError> HistoryFiles::write_history(std::string_view key,
                                                             std::vector<StoredMessage> messages) {
     TRY(refuse_old_version(folder_));
-    auto const key = video_key(video);
     auto const file = file_name_for(folder_, key);
     auto const text = json::to_text(file_record(key, fit_to_limits(std::move(messages), key)));
-    if (is_marked(file)) {
+    if (unusable_.contains(file)) {
         auto const copy = set_aside_unreadable(file);
         if (!copy) return std::unexpected(NotSetAside{copy.error()});
         if (*copy) prune_unreadable_copies(file, **copy);
@@ -202,11 +187,11 @@ std::expected<void, WriteError> HistoryFiles::write_history(fs::path const& vide
     return {};
 }
 
-std::expected<std::size_t, files::IoError> HistoryFiles::clear_history(fs::path const& video) {
+std::expected<std::size_t, files::IoError> HistoryFiles::clear_history(std::string_view key) {
     TRY(refuse_old_version(folder_));
-    auto const file = file_of(video);
+    auto const file = file_name_for(folder_, key);
     std::size_t kept = 0;
-    if (read_file(file, video_key(video))) {
+    if (read_file(file, key)) {
         std::error_code error;
         fs::remove(file, error);
         if (error) return std::unexpected(files::IoError(error.value(), error.message()));

@@ -10,7 +10,6 @@
 #include <cstdint>
 #include <expected>
 #include <filesystem>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
@@ -42,29 +41,23 @@ struct NotSetAside { // the unusable file is still in place, and nothing was wri
 };
 using WriteError = std::variant<NotSetAside, files::IoError>;
 
-// Shared by the threads that read and the one that writes.
+// Each is asked for under the film's storage key. Belongs to one thread.
 class HistoryFiles {
 public:
     explicit HistoryFiles(std::filesystem::path folder) : folder_(std::move(folder)) {}
 
-    [[nodiscard]] std::filesystem::path file_of(std::filesystem::path const& video) const;
     // Empty when there is none, or none that can be used.
-    std::vector<StoredMessage> load(std::filesystem::path const& video);
-    // For a reading that never ended: what the file holds is unknown, so it must not be overwritten.
-    void remember_file(std::filesystem::path const& video);
+    std::vector<StoredMessage> load(std::string_view key);
 
-    [[nodiscard]] std::expected<void, WriteError> write_history(std::filesystem::path const& video,
+    [[nodiscard]] std::expected<void, WriteError> write_history(std::string_view key,
                                                                 std::vector<StoredMessage> messages);
     // Gives the number of copies that were set aside earlier, or now: they are not deleted.
-    [[nodiscard]] std::expected<std::size_t, files::IoError>
-    clear_history(std::filesystem::path const& video);
+    [[nodiscard]] std::expected<std::size_t, files::IoError> clear_history(std::string_view key);
 
 private:
     void mark(std::filesystem::path const& file, bool unusable);
-    [[nodiscard]] bool is_marked(std::filesystem::path const& file);
 
     std::filesystem::path folder_;
-    std::mutex mutex_;
     std::set<std::filesystem::path> unusable_; // files whose last reading failed
 };
 

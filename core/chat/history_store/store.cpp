@@ -1,90 +1,86 @@
 #include "core/chat/history_store/store.h"
 
 #include "core/base/log.h"
-#include "core/base/result.h"
 #include "core/media/video_key.h"
 
 #include <set>
+#include <utility>
 
 namespace aiselkwin_core::chat::history_store {
-
-namespace fs = std::filesystem;
 
 namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::chat::history_store"};
 
-std::optional<WriteReport> write(HistoryFiles& files, fs::path const& video,
-                                 std::vector<StoredMessage> messages, std::set<fs::path>& failed) {
-    auto const written = files.write_history(video, std::move(messages));
-    if (written) {
-        failed.erase(video);
-        return std::nullopt;
-    }
-    auto const* const not_set_aside = std::get_if<NotSetAside>(&written.error());
-    logger.warn("chat history not written: {}",
-                (not_set_aside ? not_set_aside->error : std::get<files::IoError>(written.error())).text());
-    if (!failed.insert(video).second) return std::nullopt;
-    return not_set_aside ? WriteReport(NotSaved{video}) : WriteFailed{video};
-}
+// Carries out what the writer is handed, and tells what the user has to know of it.
+class Writing {
+public:
+    Writing(std::shared_ptr<HistoryFiles> files, Sender<WriteReport> reports)
+        : files_(std::move(files)), reports_(std::move(reports)) {}
 
-std::optional<WriteReport> erase(HistoryFiles& files, fs::path const& video, std::set<fs::path>& failed) {
-    auto const copies = files.clear_history(video);
-    if (!copies) {
-        logger.warn("chat history not cleared: {}", copies.error().text());
-        return NotCleared{video};
+    bool write(std::string const& key, std::vector<StoredMessage> const& messages) {
+        auto const written = files_->write_history(key, messages);
+        if (written) {
+            failed_.erase(key);
+            return true;
+        }
+        auto const* const not_set_aside = std::get_if<NotSetAside>(&written.error());
+        logger.warn(
+            "chat history not written: {}",
+            (not_set_aside ? not_set_aside->error : std::get<files::IoError>(written.error())).text());
+        if (failed_.insert(key).second)
+            reports_.send(not_set_aside ? WriteReport(NotSaved{key}) : WriteFailed{key});
+        return false;
     }
-    failed.erase(video);
-    if (*copies == 0) return std::nullopt;
-    return CopiesKept{video, *copies};
-}
+
+    bool erase(std::string const& key) {
+        auto const copies = files_->clear_history(key);
+        if (!copies) {
+            logger.warn("chat history not cleared: {}", copies.error().text());
+            reports_.send(NotCleared{key});
+            return false;
+        }
+        failed_.erase(key);
+        if (*copies > 0) reports_.send(CopiesKept{key, *copies});
+        return true;
+    }
+
+private:
+    std::shared_ptr<HistoryFiles> files_;
+    Sender<WriteReport> reports_;
+    std::set<std::string> failed_;
+};
 
 } // namespace
 
-HistoryStore::HistoryStore(fs::path folder, Wake wake)
-    : files_(std::make_shared<HistoryFiles>(std::move(folder))) {
-    auto [jobs, received_jobs] = channel<Job>();
-    auto [reports, received_reports] = channel<WriteReport>(std::move(wake));
-    auto writer = start_thread("slk-history", [files = files_, jobs = std::move(received_jobs),
-                                               reports = std::move(reports)]() mutable {
-        write_jobs(*files, std::move(jobs), reports);
+HistoryStore::HistoryStore(std::filesystem::path folder, Wake const& wake)
+    : files_(std::make_shared<HistoryFiles>(std::move(folder))), writer_("slk-history", [&] {
+          auto [reports, received] = channel<WriteReport>(wake);
+          reports_ = std::move(received);
+          return [writing = std::make_shared<Writing>(files_, std::move(reports))](
+                     std::string const& key, Conversation const& conversation) {
+              return conversation ? writing->write(key, *conversation) : writing->erase(key);
+          };
+      }()) {}
+
+Receiver<std::vector<StoredMessage>> HistoryStore::load(std::string key) {
+    auto [sender, receiver] = channel<std::vector<StoredMessage>>();
+    writer_.run([files = files_, key = std::move(key), sender = std::move(sender)](Writer::Kept& kept) {
+        auto const unwritten = kept.latest(key);
+        sender.send(unwritten ? fit_to_limits(unwritten->value_or(std::vector<StoredMessage>()), key)
+                              : files->load(key));
     });
-    if (!writer) {
-        logger.warn("chat history disabled: its thread did not start ({})", writer.error().detail);
-        return;
-    }
-    writer_ = *std::move(writer);
-    jobs_ = std::move(jobs);
-    reports_ = std::move(received_reports);
+    return std::move(receiver);
 }
 
-void HistoryStore::write_jobs(HistoryFiles& files, Receiver<Job> jobs, Sender<WriteReport> const& reports) {
-    std::set<fs::path> failed;
-    while (auto job = jobs.receive()) {
-        auto report = job->messages ? write(files, job->video, *std::move(job->messages), failed)
-                                    : erase(files, job->video, failed);
-        if (report) reports.send(*std::move(report));
-    }
-}
-
-std::optional<std::vector<StoredMessage>> HistoryStore::read_latest(fs::path const& video) const {
-    auto const found = latest_.find(files_->file_of(video));
-    if (found == latest_.end()) return std::nullopt;
-    return fit_to_limits(found->second, video_key(video));
-}
-
-void HistoryStore::save(fs::path const& video, std::vector<StoredMessage> messages) {
-    hand_over({video, std::move(messages)});
-}
-
-void HistoryStore::clear(fs::path const& video) {
-    hand_over({video, std::nullopt});
-}
-
-void HistoryStore::hand_over(Job job) {
-    if (!jobs_) return;
-    latest_.insert_or_assign(files_->file_of(job.video), job.messages.value_or(std::vector<StoredMessage>()));
-    jobs_.send(std::move(job));
+void HistoryStore::add(std::filesystem::path video, StoredMessage message) {
+    writer_.run([files = files_, video = std::move(video), message = std::move(message)](Writer::Kept& kept) {
+        auto const key = video_key(video);
+        auto const unwritten = kept.latest(key);
+        auto messages = unwritten ? unwritten->value_or(std::vector<StoredMessage>()) : files->load(key);
+        messages.push_back(message);
+        kept.write_now(key, std::move(messages));
+    });
 }
 
 std::vector<WriteReport> HistoryStore::drain_write_reports() {
@@ -92,12 +88,6 @@ std::vector<WriteReport> HistoryStore::drain_write_reports() {
     while (auto report = reports_.try_receive())
         reports.push_back(*std::move(report));
     return reports;
-}
-
-void HistoryStore::stop_writer(std::chrono::steady_clock::time_point deadline) {
-    jobs_.close();
-    if (!writer_.join_for(deadline - std::chrono::steady_clock::now()))
-        logger.warn("chat history: the writer did not finish in time, left running");
 }
 
 } // namespace aiselkwin_core::chat::history_store

@@ -1,70 +1,64 @@
 #pragma once
 
-// What the window does with the stored conversations. It hands over what is to be saved or erased and never
-// waits for the disk: one thread of the store's own does it all, in order.
+// What the window does with the stored conversations. It hands over what is to be saved, read or erased and
+// never waits for the disk: one thread of the store's own does it all, in order. Conversations go by their
+// film's storage key.
 
 #include "core/base/channel.h"
-#include "core/base/thread.h"
+#include "core/behind_writer.h"
 #include "core/chat/history_store/files.h"
 
 #include <chrono>
 #include <cstddef>
 #include <filesystem>
-#include <map>
 #include <memory>
 #include <optional>
+#include <string>
 #include <variant>
 #include <vector>
 
 namespace aiselkwin_core::chat::history_store {
 
-// What the user has to know, about one video. A write that fails again and again is told once.
+// What the user has to know, about one film. A write that fails again and again is told once.
 struct NotSaved { // the earlier, unusable file could not be set aside
-    std::filesystem::path video;
+    std::string key;
 };
 struct WriteFailed {
-    std::filesystem::path video;
+    std::string key;
 };
 struct NotCleared {
-    std::filesystem::path video;
+    std::string key;
 };
 struct CopiesKept { // erased, but copies set aside earlier remain
-    std::filesystem::path video;
+    std::string key;
     std::size_t count;
 };
 using WriteReport = std::variant<NotSaved, WriteFailed, NotCleared, CopiesKept>;
 
-// Belongs to the window's thread.
 class HistoryStore {
 public:
-    HistoryStore(std::filesystem::path folder, Wake wake);
+    HistoryStore(std::filesystem::path folder, Wake const& wake);
 
-    // For a thread that reads a conversation.
-    [[nodiscard]] std::shared_ptr<HistoryFiles> files() const { return files_; }
-    // What was last saved in this run, which the disk may not hold yet; empty after an erasure, and none when
-    // neither happened.
-    [[nodiscard]] std::optional<std::vector<StoredMessage>>
-    read_latest(std::filesystem::path const& video) const;
+    // The channel closes without an answer when nothing can be read any more.
+    [[nodiscard]] Receiver<std::vector<StoredMessage>> load(std::string key);
+    void save(std::string key, std::vector<StoredMessage> messages) {
+        writer_.write(std::move(key), std::move(messages));
+    }
+    void clear(std::string key) { writer_.write(std::move(key), std::nullopt); }
+    // Adds to what is stored for a film whose key is not known yet.
+    void add(std::filesystem::path video, StoredMessage message);
 
-    void save(std::filesystem::path const& video, std::vector<StoredMessage> messages);
-    void clear(std::filesystem::path const& video);
     [[nodiscard]] std::vector<WriteReport> drain_write_reports();
     // What was handed over is still written, as far as the time allows. Nothing is saved afterwards.
-    void stop_writer(std::chrono::steady_clock::time_point deadline);
+    void stop_writer(std::chrono::steady_clock::time_point deadline) { writer_.stop(deadline); }
 
 private:
-    struct Job {
-        std::filesystem::path video;
-        std::optional<std::vector<StoredMessage>> messages; // none: erase
-    };
-    void hand_over(Job job);
-    static void write_jobs(HistoryFiles& files, Receiver<Job> jobs, Sender<WriteReport> const& reports);
+    using Conversation = std::optional<std::vector<StoredMessage>>; // none: erased
+    using Writer = BehindWriter<std::string, Conversation>;
 
-    std::shared_ptr<HistoryFiles> files_;
-    std::map<std::filesystem::path, std::vector<StoredMessage>> latest_; // by the conversation's file
-    Sender<Job> jobs_;
     Receiver<WriteReport> reports_;
-    Thread writer_;
+    std::shared_ptr<HistoryFiles> files_; // only the writer's thread uses them
+    Writer writer_;
 };
 
 } // namespace aiselkwin_core::chat::history_store

@@ -57,7 +57,6 @@ protected:
         cards.take_in(
             {.player = player,
              .wishes = wishes,
-             .most_retries = most_retries,
              .show = [&](RowKind, std::string text) { rows.push_back(std::move(text)); },
              .post_note = [&](fs::path const&, std::string text) { notes.push_back(std::move(text)); }});
         std::ranges::move(wishes.take(), std::back_inserter(wished));
@@ -99,7 +98,9 @@ protected:
     aiselkwin_tests::TemporaryFolder folder;
     aiselkwin_tests::TemporaryFolder data;
     PlayerState player;
-    std::uint8_t most_retries = 3;
+    Choices choices{.provider = ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
+                                               .max_retries = 3},
+                    .speech = {}};
     std::atomic<std::uint64_t> free_room = 1'000'000'000; // bytes
     Wishes wishes;
     std::vector<Wish> wished;
@@ -118,7 +119,8 @@ private:
 protected:
     core::WakeSource& wake() { return source; }
     Cards cards{source.wake(),
-                {.means = {.free_room = [this](fs::path const&) { return free_room.load(); }},
+                {.choices = [this] { return choices; },
+                 .means = {.free_room = [this](fs::path const&) { return free_room.load(); }},
                  .keys = aiselkwin_tests::one_key("key-1"),
                  .journal = core::jobs::journal::UndoJournal(data.path() / "undo.json"),
                  .trash = core::jobs::move_to_trash}};

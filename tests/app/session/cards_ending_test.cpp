@@ -106,10 +106,10 @@ TEST_F(CardEnding, DuringATranslation) {
         exchange.begin();
         exchange.wait_until_client_leaves();
     });
-    cards.use({.provider = ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
+    choices = {.provider = ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
                                           .model = "some-model",
                                           .address = server.url("")},
-               .speech = {}});
+               .speech = {}};
     auto const id = propose(R"({"action":"translate_subtitles","input":"film.srt","target_language":"fr"})");
     settled(id);
     cards.run(id);

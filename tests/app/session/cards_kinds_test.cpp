@@ -74,14 +74,15 @@ TEST_F(CardKinds, TranslatesThroughTheModelThatItNames) {
     folder.file("film.srt", subtitles);
     std::string const action =
         R"({"action":"translate_subtitles","input":"film.srt","target_language":"fr"})";
+    choices = {};
     auto const nobody = propose(action);
     EXPECT_THAT(run(nobody), HasSubstr("No AI provider is configured"));
 
     aiselkwin_tests::ProviderServer server;
     server.answer({.text = {"1|Bonsoir\n2|Et bonne nuit"}});
     auto const provider = server.provider("openai");
-    cards.use({.provider = ProviderChoice{
-                   .entry = provider.entry, .model = "some-model", .address = provider.base_url}});
+    choices = {.provider = ProviderChoice{
+                   .entry = provider.entry, .model = "some-model", .address = provider.base_url}};
     auto const id = propose(action);
     EXPECT_EQ(settled(id), "Ready");
     EXPECT_EQ(card(id).as<card_kind::Translation>()->size->cues, 2U);
@@ -94,7 +95,7 @@ TEST_F(CardKinds, TranscribesWhereSomebodyCan) {
     auto const bad = propose(R"({"action":"transcribe","language":"pt-BR"})");
     EXPECT_THAT(settled(bad), HasSubstr(R"(The language \"pt-BR\" is not one)"));
 
-    cards.use({.speech = {.name = "base", .folder = data.path()}, .spoken_language = "DE"});
+    choices = {.speech = {.name = "base", .folder = data.path()}, .spoken_language = "DE"};
     auto const id = propose(R"({"action":"transcribe","language":"auto"})");
     EXPECT_EQ(card(id).command_line, "Whisper · de");
     // This ffmpeg has no speech filter: no model is fetched for it.
@@ -108,9 +109,9 @@ TEST_F(CardKinds, SendsSoundOnlyToWhomTheSettingsName) {
                   {.body = R"({"segments":[{"start":0,"end":1,"text":"Good evening"}]})"});
     auto const id = propose(R"({"action":"transcribe","language":"en"})");
     EXPECT_EQ(settled(id), "Ready");
-    cards.use({.speech = {},
+    choices = {.speech = {},
                .transcriber = core::whisper::CloudService{core::providers::catalog::entry_by_id("groq"),
-                                                          server.url("/v1/"), "whisper-large-v3"}});
+                                                          server.url("/v1/"), "whisper-large-v3"}};
     EXPECT_EQ(run(id), R"(Done("film.en.srt"))");
     EXPECT_THAT(aiselkwin_tests::read_file(folder.path() / "film.en.srt"), HasSubstr("Good evening"));
 }
@@ -124,7 +125,7 @@ protected:
             "ffmpeg",
             R"(case "$*" in *-filters*) ffmpeg "$@"; echo " ... whisper A->A Recognise speech";; *) exec ffmpeg "$@";; esac)");
         player.film = std::make_shared<core::player::OpenedVideo const>(std::move(film));
-        cards.use({.speech = {.name = "tiny", .folder = data.path()}});
+        choices = {.speech = {.name = "tiny", .folder = data.path()}};
     }
     std::string const action = R"({"action":"transcribe"})";
 };

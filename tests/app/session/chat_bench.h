@@ -50,14 +50,14 @@ public:
 };
 
 struct ChatBench {
-    explicit ChatBench(ChatServices services = {}) : chat(awake.wake(), with_key(std::move(services))) {
+    explicit ChatBench(ChatServices services = {}) : chat(awake.wake(), completed(std::move(services))) {
         choose("openai");
     }
 
     void choose(std::string_view provider) {
         auto const active = server.provider(provider);
-        chat.use(ProviderChoice{
-            .entry = active.entry, .model = "model-1", .local_server = {}, .address = active.base_url});
+        choices.provider = ProviderChoice{
+            .entry = active.entry, .model = "model-1", .local_server = {}, .address = active.base_url};
     }
     // Its file need not exist.
     [[nodiscard]] Film film(std::string const& name) const {
@@ -66,6 +66,7 @@ struct ChatBench {
         opened.media.duration = core::seconds(60);
         opened.media.video_codec = "h264";
         opened.folder = folder.path();
+        opened.storage_key = opened.media.path.native();
         return std::make_shared<core::player::OpenedVideo const>(std::move(opened));
     }
 
@@ -104,12 +105,14 @@ struct ChatBench {
     aiselkwin_tests::ProviderServer server;
     Awake awake;
     PlayerState player;
+    Choices choices;
     Wishes wishes;
     std::vector<Wish> wished;
     ChatView chat;
 
 private:
-    static ChatServices with_key(ChatServices services) {
+    ChatServices completed(ChatServices services) {
+        services.choices = [this] { return choices; };
         if (!services.turns.keys) services.turns.keys = aiselkwin_tests::one_key("key-1");
         return services;
     }

@@ -38,7 +38,7 @@ struct HistoryBench : ChatBench {
 
 std::vector<std::string> stored_texts(std::filesystem::path const& kept, Film const& film) {
     std::vector<std::string> texts;
-    for (auto const& message : HistoryFiles(kept).load(film->path()))
+    for (auto const& message : HistoryFiles(kept).load(film->storage_key))
         texts.push_back(message.text);
     return texts;
 }
@@ -134,10 +134,10 @@ TEST(History, KeepsAQuestionThatTheEndOfTheProgramLeavesOpen) {
     auto const clip = bench.film("clip.mp4");
     bench.open(clip);
     bench.talk("Who is it?", "A fox.");
-    bench.chat.use(ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
-                                  .model = "m",
-                                  .local_server = {},
-                                  .address = silent.url("")});
+    bench.choices.provider = ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
+                                            .model = "m",
+                                            .local_server = {},
+                                            .address = silent.url("")};
     bench.say("Cut it out, please");
     bench.close();
     EXPECT_THAT(stored_texts(kept.path(), clip), ElementsAre("Who is it?", "A fox.", "Cut it out, please"));

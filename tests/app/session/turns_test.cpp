@@ -44,7 +44,7 @@ TEST(Turns, TakeNothingFromTheComposerWithoutAModel) {
     } const cases[] = {{std::nullopt, std::string(tr("Chat.NoProvider"))},
                        {ProviderChoice{.entry = entry}, tr_args("Chat.NoModel", {entry->name})}};
     for (auto const& c : cases) {
-        bench.chat.use(c.choice);
+        bench.choices.provider = c.choice;
         bench.chat.composer = {.text = "Cut it", .images = {picture()}};
         EXPECT_FALSE(bench.chat.submit_input());
         EXPECT_FALSE(bench.chat.submit_input());
@@ -77,10 +77,10 @@ TEST(Turns, GiveBackWhatNobodyAnswered) {
     }
 
     ChatBench offline;
-    offline.chat.use(ProviderChoice{.entry = core::providers::catalog::entry_by_id("lmstudio"),
-                                    .model = "m",
-                                    .local_server = {},
-                                    .address = "http://127.0.0.1:9"});
+    offline.choices.provider = ProviderChoice{.entry = core::providers::catalog::entry_by_id("lmstudio"),
+                                              .model = "m",
+                                              .local_server = {},
+                                              .address = "http://127.0.0.1:9"};
     offline.say("Anyone?");
     offline.chat.composer.text = "Something new";
     offline.until_answered();
@@ -131,10 +131,10 @@ TEST(Turns, StopAtOnceWhateverTheyWaitFor) {
     silent.script("/chat/completions",
                   [](aiselkwin_tests::Exchange& exchange) { exchange.wait_until_client_leaves(); });
     ChatBench bench;
-    bench.chat.use(ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
-                                  .model = "m",
-                                  .local_server = {},
-                                  .address = silent.url("")});
+    bench.choices.provider = ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
+                                            .model = "m",
+                                            .local_server = {},
+                                            .address = silent.url("")};
     bench.say("Hello");
     silent.wait_for_requests(1);
     EXPECT_LT(time_to_stop(bench), at_once);

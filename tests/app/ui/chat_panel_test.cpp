@@ -27,14 +27,14 @@ class Bench : public test::LiveScreen {
 public:
     Bench() {
         size = {344, 600};
-        chat.use(session::ProviderChoice{.entry = server.provider("openai").entry,
-                                         .model = "model-1",
-                                         .local_server = {},
-                                         .address = server.provider("openai").base_url});
+        choices.provider = session::ProviderChoice{.entry = server.provider("openai").entry,
+                                                   .model = "model-1",
+                                                   .local_server = {},
+                                                   .address = server.provider("openai").base_url};
         draw = [this](gui::Ui& ui) {
             theme::install_tokens(ui.context(), false);
             chat.take_in(wishes);
-            panel.show(ui, chat, wishes);
+            panel.show(ui, chat, wishes, ready_texts);
         };
         frame();
         click(tr("Chat.Watermark"));
@@ -62,7 +62,11 @@ public:
 
     aiselkwin_tests::ProviderServer server;
     session::Wishes wishes;
-    session::ChatView chat{context.wake(), {.turns = {.keys = aiselkwin_tests::one_key("key-1")}}};
+    session::Choices choices;
+    session::ChatView chat{
+        context.wake(),
+        {.turns = {.keys = aiselkwin_tests::one_key("key-1")}, .choices = [this] { return choices; }}};
+    std::vector<ReadyText> ready_texts;
     ChatPanel panel;
 };
 
@@ -80,7 +84,7 @@ TEST(ChatPanel, SendsWithEnterWhatWasTypedBeforeIt) {
 
 TEST(ChatPanel, KeepsWhatCannotBeSentAndBringsBackWhatWasReplaced) {
     Bench bench;
-    bench.chat.use(std::nullopt);
+    bench.choices.provider.reset();
     bench.type("Cut the end");
     bench.key(Key::Enter);
     bench.frame();
@@ -167,7 +171,7 @@ TEST(ChatPanel, FindsWordsAndBringsThemIntoView) {
 
 TEST(ChatPanel, PutsAChipsTextIntoTheComposer) {
     Bench bench;
-    bench.chat.offer({{"Small copy", "Make a small copy"}, {"Cut a clip", "Cut a clip"}});
+    bench.ready_texts = {{"Small copy", "Make a small copy"}, {"Cut a clip", "Cut a clip"}};
     bench.frame();
     bench.click("Small copy");
     bench.frame();

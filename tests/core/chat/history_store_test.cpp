@@ -41,27 +41,42 @@ protected:
     aiselkwin_tests::TemporaryFolder temporary;
     fs::path folder = temporary.path() / "history";
     fs::path video = temporary.file("film.mkv");
-    fs::path file = file_name_for(folder, video_key(video));
+    std::string key = video_key(video);
+    fs::path file = file_name_for(folder, key);
 };
 
 TEST_F(HistoryStoreTest, KeepsAConversationBetweenRuns) {
     HistoryStore first(folder, {});
-    EXPECT_EQ(first.read_latest(video), std::nullopt);
-    EXPECT_THAT(first.files()->load(video), IsEmpty());
-    first.save(video, conversation("Old"));
-    first.save(video, conversation());
-    EXPECT_EQ(first.read_latest(video), conversation());
+    EXPECT_EQ(first.load(key).receive(), std::vector<StoredMessage>());
+    first.save(key, conversation("Old"));
+    first.save(key, conversation());
+    EXPECT_EQ(first.load(key).receive(), conversation());
+    auto const late = conversation("And then?").front();
+    first.add(video, late);
     EXPECT_THAT(finish(first), IsEmpty());
     EXPECT_EQ(aiselkwin_tests::read_file(file).substr(0, 13), R"({"version":1,)");
-    first.save(video, conversation("Too late"));
-    EXPECT_EQ(first.read_latest(video), conversation());
+    first.save(key, conversation("Too late"));
 
     HistoryStore second(folder, {});
-    EXPECT_EQ(second.files()->load(video), conversation());
-    second.clear(video);
-    EXPECT_EQ(second.read_latest(video), std::vector<StoredMessage>());
+    auto grown = conversation();
+    grown.push_back(late);
+    EXPECT_EQ(second.load(key).receive(), grown);
+    second.clear(key);
+    EXPECT_EQ(second.load(key).receive(), std::vector<StoredMessage>());
     EXPECT_THAT(finish(second), IsEmpty());
     EXPECT_FALSE(fs::exists(file));
+}
+
+TEST_F(HistoryStoreTest, KeepsInMemoryWhatTheDiskRefuses) {
+    temporary.file("history"); // a file where the folder belongs
+    HistoryStore store(folder, {});
+    store.save(key, conversation());
+    EXPECT_EQ(store.load(key).receive(), conversation());
+    fs::remove(folder);
+    store.add(video, conversation("And then?").front());
+    EXPECT_THAT(store.load(key).receive(), testing::Optional(SizeIs(4)));
+    EXPECT_THAT(finish(store), ElementsAre(VariantWith<WriteFailed>(testing::_)));
+    EXPECT_THAT(HistoryFiles(folder).load(key), SizeIs(4));
 }
 
 TEST_F(HistoryStoreTest, ErasesWhatAnInterruptedWriteLeft) {
@@ -69,17 +84,17 @@ TEST_F(HistoryStoreTest, ErasesWhatAnInterruptedWriteLeft) {
     temporary.file("history" / fs::path(file.filename().native() + ".123.4.tmp"));
     temporary.file("history" / fs::path(file.filename().native() + ".unreadable-100"));
     temporary.file("history" / fs::path(std::string(64, 'a') + ".json.123.4.tmp")); // another film's
-    EXPECT_EQ(HistoryFiles(folder).clear_history(video), 2U);
+    EXPECT_EQ(HistoryFiles(folder).clear_history(key), 2U);
     EXPECT_THAT(names(), ElementsAre(".json.123.4.tmp", ".json.unreadable-100",
                                      testing::StartsWith(".json.unreadable-1")));
 }
 
 TEST_F(HistoryStoreTest, SetsUnusableFilesAsideBeforeItWrites) {
-    std::string const start = R"({"version":1,"video":")" + video_key(video) + R"(","messages":[)";
+    std::string const start = R"({"version":1,"video":")" + key + R"(","messages":[)";
     std::string const unusable[] = {
         "",
         "{",
-        R"({"version":2,"video":")" + video_key(video) + R"(","messages":[]})",
+        R"({"version":2,"video":")" + key + R"(","messages":[]})",
         R"({"version":1,"video":"/another.mkv","messages":[]})",
         start + R"({"role":"system","text":"","at":1}]})",
         start + "]}" + std::string(524'289, ' '),
@@ -88,10 +103,10 @@ TEST_F(HistoryStoreTest, SetsUnusableFilesAsideBeforeItWrites) {
         fs::remove_all(folder);
         temporary.file("history" / file.filename(), content);
         HistoryStore store(folder, {});
-        EXPECT_THAT(store.files()->load(video), IsEmpty());
-        store.save(video, conversation());
+        EXPECT_EQ(store.load(key).receive(), std::vector<StoredMessage>());
+        store.save(key, conversation());
+        EXPECT_EQ(store.load(key).receive(), conversation()) << content.substr(0, 80);
         EXPECT_THAT(finish(store), IsEmpty());
-        EXPECT_EQ(store.files()->load(video), conversation()) << content.substr(0, 80);
         ASSERT_THAT(names(), SizeIs(2));
         EXPECT_EQ(aiselkwin_tests::read_file(file.native() + names()[1].substr(5)), content);
     }
@@ -99,14 +114,14 @@ TEST_F(HistoryStoreTest, SetsUnusableFilesAsideBeforeItWrites) {
 
 TEST_F(HistoryStoreTest, ReadsTheValuesWithoutTheirNames) {
     temporary.file("history" / file.filename(),
-                   R"([1,")" + video_key(video) + R"(",[{"at":5,"more":0,"role":"user","text":"Hi"}]])");
-    EXPECT_THAT(HistoryFiles(folder).load(video), ElementsAre(StoredMessage{StoredRole::User, "Hi", 5}));
+                   R"([1,")" + key + R"(",[{"at":5,"more":0,"role":"user","text":"Hi"}]])");
+    EXPECT_THAT(HistoryFiles(folder).load(key), ElementsAre(StoredMessage{StoredRole::User, "Hi", 5}));
 }
 
 TEST_F(HistoryStoreTest, LogsNothingOfWhatWasSaid) {
     temporary.file("history" / file.filename(), R"({"messages":[{"text":"Between us)");
     aiselkwin_tests::LogLines log;
-    HistoryFiles(folder).load(video);
+    HistoryFiles(folder).load(key);
     EXPECT_THAT(log.take(), ElementsAre(testing::AllOf(testing::HasSubstr("chat history corrupt"),
                                                        testing::Not(testing::HasSubstr("Between")))));
 }
@@ -116,15 +131,15 @@ TEST_F(HistoryStoreTest, KeepsTheThreeNewestCopies) {
         temporary.file("history" / fs::path(file.filename().native() + ".unreadable-" + copy));
     temporary.file("history" / file.filename(), "broken");
     HistoryStore store(folder, {});
-    store.files()->remember_file(video); // its reading never ended
-    store.save(video, conversation());
+    EXPECT_TRUE(store.load(key).receive());
+    store.save(key, conversation());
     EXPECT_THAT(finish(store), IsEmpty());
     EXPECT_THAT(names(),
                 ElementsAre(".json", testing::StartsWith(".json.unreadable-1"), ".json.unreadable-300",
                             ".json.unreadable-300-1", ".json.unreadable-text"));
 
     HistoryStore clearing(folder, {});
-    clearing.clear(video);
+    clearing.clear(key);
     auto const reports = finish(clearing);
     ASSERT_THAT(reports, ElementsAre(VariantWith<CopiesKept>(testing::Field(&CopiesKept::count, 3))));
 }
@@ -134,8 +149,8 @@ TEST_F(HistoryStoreTest, KeepsTheCopyJustMadeWhateverTheClockSaid) {
         temporary.file("history" / fs::path(file.filename().native() + ".unreadable-" + copy));
     temporary.file("history" / file.filename(), "broken");
     HistoryStore store(folder, {});
-    store.files()->remember_file(video);
-    store.save(video, conversation());
+    EXPECT_TRUE(store.load(key).receive());
+    store.save(key, conversation());
     EXPECT_THAT(finish(store), IsEmpty());
     EXPECT_THAT(names(), ElementsAre(".json", testing::StartsWith(".json.unreadable-1"),
                                      ".json.unreadable-99999999998", ".json.unreadable-99999999999"));
@@ -143,9 +158,9 @@ TEST_F(HistoryStoreTest, KeepsTheCopyJustMadeWhateverTheClockSaid) {
 
 TEST_F(HistoryStoreTest, TellsOnceThatItCannotWrite) {
     HistoryStore store(temporary.path() / "iaselkwin" / "history", {}); // the older edition's folder
-    store.save(video, conversation());
-    store.save(video, conversation());
-    store.clear(video);
+    store.save(key, conversation());
+    store.save(key, conversation());
+    store.clear(key);
     EXPECT_THAT(finish(store),
                 ElementsAre(VariantWith<WriteFailed>(testing::_), VariantWith<NotCleared>(testing::_)));
     EXPECT_FALSE(fs::exists(temporary.path() / "iaselkwin"));
