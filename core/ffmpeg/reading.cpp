@@ -3,6 +3,8 @@
 #include "core/base/extensions.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/allow/options.h"
+#include "core/ffmpeg/graph.h"
 
 #include <algorithm>
 #include <array>
@@ -14,14 +16,29 @@ namespace aiselkwin_core::ffmpeg::reading {
 
 namespace {
 
-using Options = std::vector<gate::WrittenOption>;
+using Options = std::span<gate::WrittenOption const>;
 
-// By the last occurrence that can be read. A negative time cuts nothing.
-std::optional<Duration> time_of(Options const& options, std::string_view name) {
-    for (auto const& option : options | std::views::reverse)
-        if (option.name == name && option.value)
-            if (auto const time = read_time(*option.value)) return time->negative ? Duration() : time->size;
-    return std::nullopt;
+// A negative time cuts nothing.
+std::optional<Duration> time_of(Options options, std::string_view name) {
+    auto const time = last_time(options, name);
+    if (!time) return std::nullopt;
+    return time->negative ? Duration() : time->size;
+}
+
+// "fps" is none of these: it shows the same moments in more pictures or fewer.
+bool changes_timing(std::string_view graph) {
+    constexpr std::string_view names[] = {"setpts", "asetpts", "atempo",     "trim",         "atrim",
+                                          "loop",   "reverse", "areverse",   "tpad",         "select",
+                                          "concat", "xfade",   "acrossfade", "silenceremove"};
+    return std::ranges::any_of(graph::parse_filtergraph(graph), [&](graph::FilterNode const& filter) {
+        return std::ranges::find(names, filter.name) != std::end(names);
+    });
+}
+
+// "-c", "-codec:v:0"
+bool names_codec_of(std::string_view types, std::string_view option) {
+    auto const parts = text::split(option, ':');
+    return (parts[0] == "-c" || parts[0] == "-codec") && (parts.size() == 1 || types.contains(parts[1]));
 }
 
 bool takes_digits(std::string_view text) {
@@ -29,6 +46,12 @@ bool takes_digits(std::string_view text) {
 }
 
 } // namespace
+
+std::optional<std::string_view> last_value(Options options, std::string_view name) {
+    for (auto const& option : options | std::views::reverse)
+        if (option.name == name && option.value) return option.value;
+    return std::nullopt;
+}
 
 std::optional<Time> read_time(std::string_view text) {
     constexpr std::array<std::pair<std::string_view, double>, 3> units{
@@ -52,6 +75,13 @@ std::optional<Time> read_time(std::string_view text) {
     }
     auto const size = Duration::of_seconds(total * unit);
     return size ? std::optional(Time{*size, negative}) : std::nullopt;
+}
+
+std::optional<Time> last_time(Options options, std::string_view name) {
+    for (auto const& option : options | std::views::reverse)
+        if (option.name == name && option.value)
+            if (auto const time = read_time(*option.value)) return time;
+    return std::nullopt;
 }
 
 Duration Stretch::within(Duration video) const {
@@ -86,9 +116,38 @@ std::optional<Duration> output_length(gate::PreparedCommand const& command, std:
     return length;
 }
 
+bool holds_graph(gate::WrittenOption const& option) {
+    auto const* const row = allow::options::lookup(option.name, allow::options::OptionPlace::Output);
+    auto const* const form = row ? std::get_if<gate::Form>(&row->kind) : nullptr;
+    return option.value && form && *form == gate::Form::Graph;
+}
+
+bool holds_complex_graph(gate::WrittenOption const& option) {
+    return holds_graph(option) && (option.name == "-filter_complex" || option.name == "-lavfi");
+}
+
+std::optional<Duration> source_offset(std::span<std::string const> arguments) {
+    // A seek in front of the first input and one of the output add up; those of further inputs do not count.
+    std::optional<Duration> of_source;
+    Duration latest;
+    for (auto const& option : gate::pair_output_options(arguments)) {
+        if (option.name == "-ss") {
+            auto const time = read_time(option.value.value_or(""));
+            if (!time || time->negative) return std::nullopt; // ffmpeg delays the output for a negative one
+            latest = time->size;
+        } else if (option.name == "-i") {
+            if (!of_source) of_source = latest;
+            latest = {};
+        } else if (option.name == "-sseof" || option.name == "-itsoffset" ||
+                   (holds_graph(option) && changes_timing(*option.value))) {
+            return std::nullopt;
+        }
+    }
+    return of_source.value_or(Duration()) + latest;
+}
+
 bool is_video_codec_option(std::string_view option) {
-    return option == "-c" || option == "-codec" || option == "-vcodec" || option.starts_with("-c:v") ||
-           option.starts_with("-codec:v");
+    return option == "-vcodec" || names_codec_of("vV", option);
 }
 
 std::optional<std::string_view> video_encoder(std::span<std::string const> output_options) {
@@ -134,6 +193,39 @@ std::optional<Map> read_map(std::string_view value) {
         if (!map.index || parts.size() > 1) return std::nullopt;
     }
     return map;
+}
+
+Streams taken_streams(Options options) {
+    auto const is_map = [](auto const& option) { return option.name == "-map" && option.value; };
+    bool const only_exclusions = std::ranges::none_of(
+        options, [&](auto const& option) { return is_map(option) && !option.value->starts_with('-'); });
+    Streams taken{.video = only_exclusions, .audio = only_exclusions};
+    for (auto const& option : options) {
+        if (!is_map(option)) continue;
+        auto const map = read_map(*option.value);
+        if (map && (map->label || map->input != 0)) continue;
+        bool const takes = !option.value->starts_with('-');
+        bool const all = map && map->type.empty() && !map->index;
+        if (all || (map && text::ascii_lower(map->type) == "v")) taken.video = takes;
+        if (all || (map && map->type == "a")) taken.audio = takes;
+        taken.other |= takes && !all && (!map || map->type.empty());
+    }
+    for (auto const& option : options) {
+        if (option.name == "-vn") taken.video = false;
+        if (option.name == "-an") taken.audio = false;
+    }
+    return taken;
+}
+
+Streams copied_streams(Options options) {
+    Streams copied;
+    for (auto const& option : options) {
+        if (!option.value) continue;
+        bool const copy = *option.value == "copy";
+        if (is_video_codec_option(option.name)) copied.video = copy;
+        if (option.name == "-acodec" || names_codec_of("a", option.name)) copied.audio = copy;
+    }
+    return copied;
 }
 
 bool keeps_video(std::span<std::string const> output_options) {

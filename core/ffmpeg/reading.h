@@ -14,6 +14,10 @@
 
 namespace aiselkwin_core::ffmpeg::reading {
 
+// The last value that an option is given.
+std::optional<std::string_view> last_value(std::span<gate::WrittenOption const> options,
+                                           std::string_view name);
+
 // "90", "1.5", "1:30", "00:01:30.5", "1500ms", "90s". A negative one is read too, since ffmpeg accepts it.
 struct Time {
     Duration size;
@@ -21,6 +25,8 @@ struct Time {
     bool operator==(Time const&) const = default;
 };
 std::optional<Time> read_time(std::string_view text);
+// By the last occurrence that can be read.
+std::optional<Time> last_time(std::span<gate::WrittenOption const> options, std::string_view name);
 
 // The part of a video that is read.
 struct Stretch {
@@ -35,6 +41,14 @@ struct Stretch {
 Stretch stretch(gate::PreparedCommand const& command);
 // Of a video that long, or of one whose length nobody knows. Changes of speed are not looked into.
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video);
+
+// "-vf", "-filter:a:0", "-lavfi" and their like, with their value.
+bool holds_graph(gate::WrittenOption const& option);
+bool holds_complex_graph(gate::WrittenOption const& option); // one that takes its streams by their labels
+// Where in the loaded video the output begins, so that both can be shown at the same moment side by side.
+// `arguments` are all that ffmpeg got. None when the command moves its moments in another way than by "-ss", so
+// that no one offset fits.
+std::optional<Duration> source_offset(std::span<std::string const> arguments);
 
 // "-c", "-vcodec", "-c:v:0" and their like: the value after it names the video encoder.
 bool is_video_codec_option(std::string_view option);
@@ -54,6 +68,14 @@ struct Map {
     [[nodiscard]] bool takes_video() const;
 };
 std::optional<Map> read_map(std::string_view value); // none for programs, metadata and other rare forms
+
+struct Streams {
+    bool video = false;
+    bool audio = false;
+    bool other = false; // named by number, program or the like
+};
+Streams taken_streams(std::span<gate::WrittenOption const> output_options); // of the loaded video
+Streams copied_streams(std::span<gate::WrittenOption const> output_options);
 // Whether the output gets the loaded video's picture, changed or not. What a graph makes is not looked into.
 bool keeps_video(std::span<std::string const> output_options);
 

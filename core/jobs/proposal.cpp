@@ -31,22 +31,14 @@ Sides sides_of(std::span<std::string const> arguments) {
     return {{}, arguments};
 }
 
-std::optional<reading::Time> last_time(std::span<gate::WrittenOption const> options, std::string_view name) {
-    std::optional<reading::Time> time;
-    for (auto const& option : options)
-        if (option.name == name && option.value) time = reading::read_time(*option.value);
-    return time;
-}
-
 // Such an option means other moments once ffmpeg reads the film from elsewhere.
 bool reckons_with_source_time(gate::WrittenOption const& option) {
-    return option.name == "-copyts" || option.name == "-af" || option.name == "-lavfi" ||
-           option.name.starts_with("-filter");
+    return option.name == "-copyts" || reading::holds_graph(option);
 }
 
 // The options of an output whose input begins at `start`.
 std::vector<std::string> counted_from(Duration start, std::span<gate::WrittenOption const> options) {
-    bool const has_length = last_time(options, "-t").has_value(); // ffmpeg then overlooks "-to"
+    bool const has_length = reading::last_time(options, "-t").has_value(); // ffmpeg then overlooks "-to"
     std::vector<std::string> changed;
     for (auto const& [name, value] : options) {
         if (name == "-ss") continue;
@@ -76,7 +68,7 @@ void keep_first_pictures(ProposedCommand& command, std::filesystem::path const& 
     if (!reading::copies_video(output_side) || !reading::keeps_video(output_side)) return;
 
     auto const options = gate::pair_output_options(output_side);
-    auto const start = last_time(options, "-ss");
+    auto const start = reading::last_time(options, "-ss");
     if (!start || start->negative) return;
     bool const is_alone =
         inputs.empty() || (inputs.size() == 2 && gate::names_loaded_video(video, inputs[1]));

@@ -18,16 +18,15 @@ Arguments without_copied_picture(Arguments const& arguments) {
     Arguments changed;
     for (std::size_t at = 0; at < arguments.size(); ++at) {
         std::string_view const option = arguments[at];
-        bool const copies = at + 1 < arguments.size() && arguments[at + 1] == "copy";
-        if (copies && (option == "-c" || option == "-codec")) {
-            changed.insert(changed.end(), {"-c:a", "copy", "-c:s", "copy", "-c:d", "copy"});
-            ++at;
-        } else if (copies &&
-                   (option == "-vcodec" || option.starts_with("-c:v") || option.starts_with("-codec:v"))) {
-            ++at;
-        } else {
+        bool const copies_picture = core::ffmpeg::reading::is_video_codec_option(option) &&
+                                    at + 1 < arguments.size() && arguments[at + 1] == "copy";
+        if (!copies_picture) {
             changed.push_back(arguments[at]);
+            continue;
         }
+        if (option == "-c" || option == "-codec")
+            changed.insert(changed.end(), {"-c:a", "copy", "-c:s", "copy", "-c:d", "copy"});
+        ++at;
     }
     return changed;
 }

@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/graph.h"
+#include "core/ffmpeg/reading.h"
 
 #include <algorithm>
 #include <cmath>
@@ -59,22 +60,12 @@ std::optional<Endless> endless_filter(graph::FilterNode const& filter) {
     return is_endless_count(count) ? std::optional(found) : std::nullopt;
 }
 
-bool is_graph(WrittenOption const& option) {
-    auto const* const row = allow::options::lookup(option.name, allow::options::OptionPlace::Output);
-    auto const* const form = row ? std::get_if<Form>(&row->kind) : nullptr;
-    return option.value && form && *form == Form::Graph;
-}
-
-bool is_complex(WrittenOption const& option) {
-    return option.name == "-filter_complex" || option.name == "-lavfi";
-}
-
 void add_endless_filters(std::vector<Endless>& found, WrittenOption const& option) {
     auto const filters = graph::parse_filtergraph(*option.value);
     for (auto filter = filters.begin(); filter != filters.end(); ++filter) {
         auto endless = endless_filter(*filter);
         if (!endless || std::any_of(filter + 1, filters.end(), ends_streams)) continue;
-        endless->filters_maps = !is_complex(option);
+        endless->filters_maps = !reading::holds_complex_graph(option);
         found.push_back(*std::move(endless));
     }
 }
@@ -89,7 +80,7 @@ std::optional<Endless> endless_input(ExtraInput const& input, Options output) {
     if (auto const* const generator = std::get_if<Generator>(&input.source)) {
         auto const source = graph::parse_filtergraph(generator->text).front();
         bool const ended_in_graph = std::ranges::any_of(output, [](WrittenOption const& option) {
-            return is_graph(option) && is_complex(option) &&
+            return reading::holds_complex_graph(option) &&
                    std::ranges::any_of(graph::parse_filtergraph(*option.value), ends_streams);
         });
         if (ends_by_itself(source) || ended_in_graph) return std::nullopt;
@@ -101,13 +92,6 @@ std::optional<Endless> endless_input(ExtraInput const& input, Options output) {
     return Endless{.name = *input.loop_option,
                    .video = kind != media::MediaKind::Audio,
                    .audio = kind != media::MediaKind::Image};
-}
-
-std::optional<std::string_view> last_value(Options options, std::string_view name) {
-    std::optional<std::string_view> value;
-    for (auto const& option : options)
-        if (option.name == name && option.value) value = option.value;
-    return value;
 }
 
 bool has(Options options, std::string_view name) {
@@ -126,25 +110,12 @@ bool ends_by_frames(Options options, Endless const& endless) {
     });
 }
 
-// A stream that a "-map" takes from an input, "0:a:0"; labels of a graph are none.
-struct Mapped {
-    std::uint32_t input = 0;
-    std::string_view kind; // "a"; empty for all
-    bool excluded = false;
-};
-
-std::vector<Mapped> mapped_streams(Options options) {
-    std::vector<Mapped> streams;
-    for (auto const& [name, value] : options) {
-        if (name != "-map" || !value || value->starts_with('[')) continue;
-        auto text = *value;
-        bool const excluded = text.starts_with('-');
-        if (excluded) text.remove_prefix(1);
-        if (text.ends_with('?')) text.remove_suffix(1);
-        auto const parts = text::split(text, ':');
-        if (auto const input = numbers::parse<std::uint32_t>(parts[0]))
-            streams.push_back({*input, parts.size() > 1 ? parts[1] : "", excluded});
-    }
+std::vector<reading::Map> mapped_streams(Options options) {
+    std::vector<reading::Map> streams;
+    for (auto const& option : options)
+        if (option.name == "-map" && option.value)
+            if (auto const map = reading::read_map(*option.value); map && !map->label)
+                streams.push_back(*map);
     return streams;
 }
 
@@ -154,14 +125,14 @@ bool ends_with_shortest(Options options, std::span<ExtraInput const> inputs, End
     if (!has(options, "-map")) // ffmpeg takes one stream of each kind, and the loaded video has an end
         return (!endless.video && !has(options, "-vn")) || (!endless.audio && !has(options, "-an"));
     auto const streams = mapped_streams(options);
-    return std::ranges::any_of(streams, [&](Mapped const& stream) {
-        if (stream.excluded || stream.input > inputs.size()) return false;
+    return std::ranges::any_of(streams, [&](reading::Map const& stream) {
+        if (stream.removes || stream.input > inputs.size()) return false;
         if (stream.input > 0 && endless_input(inputs[stream.input - 1], options)) return false;
-        bool const is_video = stream.kind == "v" || stream.kind == "V", is_audio = stream.kind == "a";
+        bool const is_video = stream.type == "v" || stream.type == "V", is_audio = stream.type == "a";
         if (endless.filters_maps && (is_video ? endless.video : is_audio && endless.audio)) return false;
-        return std::ranges::none_of(streams, [&](Mapped const& other) {
-            return other.excluded && other.input == stream.input &&
-                   (other.kind.empty() || other.kind == stream.kind);
+        return std::ranges::none_of(streams, [&](reading::Map const& other) {
+            return other.removes && other.input == stream.input &&
+                   (other.type.empty() || other.type == stream.type);
         });
     });
 }
@@ -171,14 +142,14 @@ bool ends_with_shortest(Options options, std::span<ExtraInput const> inputs, End
 std::optional<std::string> endless_part(std::span<std::string const> output_options,
                                         std::span<ExtraInput const> inputs) {
     auto const options = pair_output_options(output_options);
-    auto const end = last_value(options, "-t");
-    if (is_positive_time((end ? end : last_value(options, "-to")).value_or(""))) return std::nullopt;
+    auto const end = reading::last_value(options, "-t");
+    if (is_positive_time((end ? end : reading::last_value(options, "-to")).value_or(""))) return std::nullopt;
 
     std::vector<Endless> found;
     for (auto const& input : inputs)
         if (auto endless = endless_input(input, options)) found.push_back(*std::move(endless));
     for (auto const& option : options)
-        if (is_graph(option)) add_endless_filters(found, option);
+        if (reading::holds_graph(option)) add_endless_filters(found, option);
     for (auto const& endless : found)
         if (!ends_by_frames(options, endless) && !ends_with_shortest(options, inputs, endless))
             return endless.name;

@@ -13,6 +13,8 @@ namespace aiselkwin_core::ffmpeg::run {
 
 namespace {
 
+constexpr std::chrono::seconds shortest_measured_run(3);
+
 struct SpeedTable {
     std::mutex mutex;
     std::map<std::string, double, std::less<>> speeds;
@@ -44,8 +46,8 @@ std::string progress_text(Eta const& eta) {
            i18n::tr_args("Card.Remaining", {remaining});
 }
 
-void record_speed(std::string_view encoder, double speed) {
-    if (!std::isfinite(speed) || speed < 0.01) return;
+void record_speed(std::string_view encoder, double speed, std::chrono::steady_clock::duration took) {
+    if (!std::isfinite(speed) || speed < 0.01 || took < shortest_measured_run) return;
     auto& table = speed_table();
     std::lock_guard const lock(table.mutex);
     table.speeds.insert_or_assign(std::string(encoder), speed);

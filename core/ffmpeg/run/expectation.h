@@ -6,6 +6,7 @@
 #include "core/ffmpeg/progress.h"
 #include "core/ffmpeg/run/job.h"
 
+#include <chrono>
 #include <string>
 #include <string_view>
 
@@ -17,8 +18,9 @@ PreparedJob progress_context(gate::PreparedCommand command, std::filesystem::pat
 
 std::string progress_text(Eta const& eta); // "×2.0 — 1:05 remaining"
 
-// By encoder, for the whole process and from any thread. Speeds that mean nothing are ignored.
-void record_speed(std::string_view encoder, double speed);
+// By encoder, for the whole process and from any thread. Speeds that mean nothing, those of short runs
+// among them, are ignored.
+void record_speed(std::string_view encoder, double speed, std::chrono::steady_clock::duration took);
 std::optional<double> measured_speed(std::string_view encoder);
 
 } // namespace aiselkwin_core::ffmpeg::run

@@ -3,8 +3,8 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
-#include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/confined_input.h"
+#include "core/ffmpeg/reading.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -61,70 +61,12 @@ void append_output(Arguments& arguments, gate::PreparedCommand const& command,
     }
 }
 
-struct Taken {
-    bool video = false;
-    bool audio = false;
-    bool other = false; // streams named by number, program or the like
-};
-
-// What the "-map" options take of the loaded video.
-Taken mapped_streams(std::span<gate::WrittenOption const> options) {
-    std::vector<std::string_view> maps;
-    for (auto const& option : options)
-        if (option.name == "-map" && option.value) maps.push_back(*option.value);
-    bool const only_exclusions = std::ranges::all_of(maps, [](auto map) { return map.starts_with('-'); });
-    Taken taken{.video = only_exclusions, .audio = only_exclusions};
-    for (auto map : maps) {
-        bool const takes = !map.starts_with('-');
-        if (!takes) map.remove_prefix(1);
-        if (map.starts_with('[')) continue;
-        if (map.ends_with('?')) map.remove_suffix(1);
-        auto const parts = text::split(map, ':');
-        if (parts[0] != "0") continue;
-        auto const type = parts.size() > 1 ? parts[1] : "";
-        bool const all = parts.size() == 1;
-        if (all || type == "v" || type == "V") taken.video = takes;
-        if (all || type == "a") taken.audio = takes;
-        bool const known =
-            all || type == "v" || type == "V" || type == "a" || type == "s" || type == "d" || type == "t";
-        if (!known && takes) taken.other = true;
-    }
-    return taken;
-}
-
-struct Copied {
-    bool video = false;
-    bool audio = false;
-};
-
-Copied copied_streams(std::span<gate::WrittenOption const> options) {
-    Copied copied;
-    for (auto const& option : options) {
-        if (!option.value) continue;
-        bool const copy = *option.value == "copy";
-        auto const name = allow::options::base_name(option.name);
-        if (name == "-vcodec") copied.video = copy;
-        if (name == "-acodec") copied.audio = copy;
-        if (name != "-c" && name != "-codec") continue;
-        auto const specifier = text::split(option.name, ':');
-        auto const type = specifier.size() > 1 ? specifier[1] : "";
-        if (specifier.size() == 1 || type == "v" || type == "V") copied.video = copy;
-        if (specifier.size() == 1 || type == "a") copied.audio = copy;
-    }
-    return copied;
-}
-
 // Copying only the picture or only the sound out of a container that does not describe its streams makes
 // ffmpeg stop reading too early to know them; a second output that copies everything to nowhere keeps it
 // reading.
 bool needs_null_copy(std::span<gate::WrittenOption const> options) {
-    auto taken = mapped_streams(options);
-    auto const has = [&](std::string_view name) {
-        return std::ranges::find(options, name, &gate::WrittenOption::name) != options.end();
-    };
-    taken.video &= !has("-vn");
-    taken.audio &= !has("-an");
-    auto const copied = copied_streams(options);
+    auto const taken = reading::taken_streams(options);
+    auto const copied = reading::copied_streams(options);
     if (taken.video && taken.audio) return false;
     if (taken.video) return copied.video;
     if (taken.audio) return copied.audio;

@@ -3,7 +3,6 @@
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
-#include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
@@ -19,12 +18,6 @@ namespace {
 
 using gate::WrittenOption;
 
-bool holds_graph(WrittenOption const& option) {
-    auto const* const known = allow::options::lookup(option.name, allow::options::OptionPlace::Output);
-    auto const* const form = known ? std::get_if<gate::Form>(&known->kind) : nullptr;
-    return option.value && form && *form == gate::Form::Graph;
-}
-
 // The graph that is one "loudnorm" without a measurement, and written so that one can be put into it.
 std::optional<graph::FilterNode> unmeasured_loudnorm(std::string_view text) {
     auto const filters = graph::parse_filtergraph(text);
@@ -37,8 +30,8 @@ std::optional<graph::FilterNode> unmeasured_loudnorm(std::string_view text) {
 
 // The command's only graph, if it is such a one.
 WrittenOption const* only_loudnorm(std::span<WrittenOption const> options) {
-    auto const graph = std::ranges::find_if(options, holds_graph);
-    if (graph == options.end() || std::ranges::count_if(options, holds_graph) != 1) return nullptr;
+    auto const graph = std::ranges::find_if(options, reading::holds_graph);
+    if (graph == options.end() || std::ranges::count_if(options, reading::holds_graph) != 1) return nullptr;
     return unmeasured_loudnorm(*graph->value) ? &*graph : nullptr;
 }
 
@@ -86,8 +79,7 @@ MeasuredSound measured_sound(gate::PreparedCommand const& command) {
         return NotCertain;
 
     constexpr std::string_view simple[] = {"-af", "-filter", "-filter:a", "-filter:a:0"};
-    constexpr std::string_view complex[] = {"-lavfi", "-filter_complex"};
-    bool const is_complex = std::ranges::find(complex, option->name) != std::end(complex);
+    bool const is_complex = reading::holds_complex_graph(*option);
     if (!is_complex && std::ranges::find(simple, option->name) == std::end(simple)) return NotCertain;
     auto const labels = unmeasured_loudnorm(*option->value)->input_labels;
     if (is_complex ? labels.size() != 1 || (labels[0] != "0:a" && labels[0] != "0:a:0") : !labels.empty())

@@ -33,7 +33,6 @@ constexpr auto look_at_child = std::chrono::milliseconds(50);
 // Shorter than the program waits for its works at its end: the partial file has to go as well.
 constexpr auto time_to_stop = std::chrono::milliseconds(1500);
 constexpr auto time_to_drain = std::chrono::seconds(1); // something else may hold ffmpeg's pipes open
-constexpr auto shortest_measured_run = std::chrono::seconds(3);
 constexpr std::size_t most_kept_lines = 500;
 
 class TemporaryTarget {
@@ -96,11 +95,10 @@ std::vector<std::string> with_reason(std::vector<std::string> lines, std::string
     return lines;
 }
 
-std::expected<Finished, RunError> follow(process::Child child, TempOutput const& output,
-                                         std::optional<Duration> expected_length,
+std::expected<Finished, RunError> follow(process::Child child, Clock::time_point start,
+                                         TempOutput const& output, std::optional<Duration> expected_length,
                                          std::function<void(ProgressUpdate const&)> const& on_progress,
                                          CancelToken const& cancel) {
-    auto const start = Clock::now();
     auto [sender, reports] = channel<Report>();
     auto const progress_reader =
         start_thread("slk-ffmpeg-out", [pipe = std::move(child.output), sender = std::move(sender), start,
@@ -201,10 +199,12 @@ std::expected<Finished, RunError> run_ffmpeg(PreparedJob const& job, fs::path co
                                    .error = process::Stream::Pipe};
     Sources const sources(job.command);
     if (events.starting) events.starting(command.arguments);
+    auto const start = Clock::now();
     auto child = process::spawn_child(command);
     if (!child) return std::unexpected(Spawn{{child.error().code, child.error().text()}});
 
-    auto finished = TRY(follow(*std::move(child), output, job.expected_length, events.progress, cancel));
+    auto finished =
+        TRY(follow(*std::move(child), start, output, job.expected_length, events.progress, cancel));
     if (finished.exit_code != 0)
         return std::unexpected(Failed{std::move(finished.error_lines), finished.exit_code});
     if (auto fault = sources.fault(finished.error_lines))
@@ -241,9 +241,8 @@ std::expected<fs::path, RunError> run_job(PreparedJob job, JobEvents const& even
     auto finished = TRY(run_ffmpeg(job, target, temporary, events, cancel));
     if (auto fault = output_fault(temporary, job.ffmpeg, finished.error_lines))
         return std::unexpected(Failed{with_reason(std::move(finished.error_lines), *std::move(fault)), 0});
-    if (auto const encoder = video_encoder(job.command);
-        encoder && finished.speed && finished.took >= shortest_measured_run)
-        record_speed(*encoder, *finished.speed);
+    if (auto const encoder = video_encoder(job.command); encoder && finished.speed)
+        record_speed(*encoder, *finished.speed, finished.took);
     tell_of_end(finished, events);
 
     if (job.is_sequence)

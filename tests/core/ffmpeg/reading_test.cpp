@@ -1,5 +1,6 @@
 #include "core/ffmpeg/reading.h"
 
+#include "core/ffmpeg/run/arguments.h"
 #include "core/ffmpeg/run/expectation.h"
 
 #include <gtest/gtest.h>
@@ -95,6 +96,30 @@ TEST(Reading, KnowsWhetherThePictureIsKept) {
     };
     for (auto const& c : cases)
         EXPECT_EQ(keeps_video(c.options), c.kept) << (c.options.empty() ? "" : c.options.back());
+}
+
+TEST(Reading, FindsWhereTheOutputBeginsInItsSource) {
+    std::pair<char const*, std::optional<Duration>> const cases[] = {
+        {"-i in.mp4 -c copy out.mp4", Duration()},
+        {"-ss 12.5 -i in.mp4 out.mp4", milliseconds(12500)},
+        {"-ss 00:01:30 -i in.mp4 out.mp4", seconds(90)},
+        {"-ss 5 -i in.mp4 -ss 3 -i logo.png -ss 7 out.mp4", seconds(12)},
+        {"-ss 4 -ss 6 -t 1", seconds(6)},
+        {"-ss 90s out.mp4", seconds(90)},
+        {"-ss -5 out.mp4", {}},
+        {"-ss 1::2 out.mp4", {}},
+        {"-ss 1e30 out.mp4", {}},
+        {"-i in.mp4 out.mp4 -ss", {}},
+        {"-sseof -10 -i in.mp4 out.mp4", {}},
+        {"-i in.mp4 -vf setpts=PTS/2 out.mp4", {}},
+        {"-i in.mp4 -filter:v:0 scale=640:-2,setpts=PTS/2 out.mp4", {}},
+        {"-i in.mp4 -filter:a atempo=2 out.mp4", {}},
+        {"-i in.mp4 -lavfi [0:v]trim=1:2[v] out.mp4", {}},
+        {"-i in.mp4 -vf subtitles=/films/fps/loop/trim.srt,fps=30 out.mp4", Duration()},
+        {"-i in.mp4 -vf scale=640:-2 out.mp4", Duration()},
+    };
+    for (auto const& [command, offset] : cases)
+        EXPECT_EQ(source_offset(run::split_arguments(command).value()), offset) << command;
 }
 
 } // namespace

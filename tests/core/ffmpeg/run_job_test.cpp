@@ -273,10 +273,6 @@ TEST_F(Job, RemembersTheSpeedOfALongRun) {
     auto const encoder =
         folder.filename().string(); // remembered until the process ends: a new name each time
     auto job = plain("film.mp4", {"-c", "copy", "-c:v", encoder, "-c:a", "aac"});
-    job.ffmpeg = script("echo speed=2.5x\necho out_time_us=1\necho film > \"$last\"\n");
-    EXPECT_EQ(outcome(run_job(job, {}, {})), "done");
-    EXPECT_EQ(measured_speed(encoder), std::nullopt); // too short to mean anything
-    job.output = folder / "longer.mp4";
     job.ffmpeg = script("echo speed=2.5x\necho out_time_us=1\necho film > \"$last\"\nexec sleep 3.1\n");
     EXPECT_EQ(outcome(run_job(job, {}, {})), "done");
     EXPECT_EQ(measured_speed(encoder), 2.5);

@@ -54,7 +54,8 @@ TEST(Progress, IsShownWithSpeedAndTimeLeft) {
     EXPECT_EQ(progress_text({2, seconds(59)}), "×2.0 — 0:59 remaining");
 
     for (auto const speed : {2.0, 3.0, 0.005, double(INFINITY), double(NAN)})
-        record_speed("libx264", speed);
+        record_speed("libx264", speed, std::chrono::seconds(3));
+    record_speed("libx264", 4, std::chrono::milliseconds(2999));
     EXPECT_EQ(measured_speed("libx264"), 3);
 }
 

@@ -54,9 +54,9 @@ TEST(Estimate, LearnsFromEarlierRuns) {
     auto const slow = fmt::format("slow_{}", ++runs);
     EXPECT_EQ(work({"-c:v", slow}), seconds(180));
     EXPECT_EQ(work({"-c:v", slow}, seconds(10)), seconds(30));
-    ffmpeg::run::record_speed(slow, 2);
+    ffmpeg::run::record_speed(slow, 2, std::chrono::minutes(1));
     EXPECT_EQ(work({"-c:v", slow}), seconds(30));
-    ffmpeg::run::record_speed(slow, 1000);
+    ffmpeg::run::record_speed(slow, 1000, std::chrono::minutes(1));
     EXPECT_EQ(work({"-c:v", slow}), seconds(1));
 }
 

@@ -6,7 +6,7 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
-#include "core/ffmpeg/graph/source_offset.h"
+#include "core/ffmpeg/reading.h"
 #include "core/i18n.h"
 
 namespace AiSelkwin::ui {
@@ -63,7 +63,7 @@ void PlayerView::open_comparison(session::wish::Compare const& request,
                           .before = half_of(request.source->media),
                           .after = half_of(result),
                           .length = result.duration,
-                          .offset = ffmpeg::graph::source_offset_of_command(request.arguments),
+                          .offset = ffmpeg::reading::source_offset(request.arguments),
                           .left_at = position()},
         wake_);
 }

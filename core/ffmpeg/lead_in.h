@@ -1,0 +1,15 @@
+#pragma once
+
+// Some containers have no index: sent to a moment, ffmpeg lands on whatever packet bears its time, or behind it, and
+// has no picture before the next key frame. Whoever wants to have a film from a moment on asks here how far before
+// it ffmpeg must begin to read, and drops behind the input what is too much.
+
+#include "core/base/duration.h"
+
+#include <filesystem>
+
+namespace aiselkwin_core::ffmpeg {
+
+Duration lead_in(std::filesystem::path const& film, Duration moment); // at most the moment itself
+
+} // namespace aiselkwin_core::ffmpeg
