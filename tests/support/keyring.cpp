@@ -30,9 +30,10 @@ void lock_keyring() {
     call_service("Lock \"['/org/freedesktop/secrets/collection/login']\"");
 }
 
-// Only a new service takes the password without a dialog.
+// Only a new service takes the password without a dialog. It is on the bus a moment after its command ends.
 void start_unlocked(std::string const& environment = "") {
     run("printf pw | " + environment + " gnome-keyring-daemon --replace --unlock --components=secrets");
+    run("gdbus wait --session --timeout 60 org.freedesktop.secrets");
 }
 
 // The library behind the keyring's own dialogs can play them; its headers come with no package of ours.

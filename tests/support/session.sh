@@ -5,7 +5,11 @@ home=$(mktemp -d) || exit 1
 export HOME="$home" XDG_DATA_HOME="$home/data" XDG_CONFIG_HOME="$home/config" XDG_CACHE_HOME="$home/cache" XDG_RUNTIME_DIR="$home/run"
 mkdir -m 700 "$XDG_RUNTIME_DIR" "$XDG_DATA_HOME"
 unset DISPLAY WAYLAND_DISPLAY DBUS_SESSION_BUS_ADDRESS
-dbus-run-session -- sh -c 'printf "pw" | gnome-keyring-daemon --unlock --components=secrets >/dev/null 2>&1 || exit 1; "$@"' sh "$@"
+# The daemon goes to the background before it is on the bus. Who asks too early has the bus start a second one.
+dbus-run-session -- sh -c '
+  printf "pw" | gnome-keyring-daemon --unlock --components=secrets >/dev/null 2>&1 || exit 1
+  gdbus wait --session --timeout 60 org.freedesktop.secrets || exit 1
+  "$@"' sh "$@"
 code=$?
 rm -rf "$home"
 exit $code
