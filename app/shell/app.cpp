@@ -51,8 +51,8 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
       tell_unusable_settings_(bundle.unusable_at_start), theme_(wanted.theme), desktop_(wake_),
       dialogs_(std::move(services.ask_for_file), wake_),
       markers_(std::make_shared<core::player::markers::MarkersStore>(std::move(services.markers_folder))),
-      player_(wake_, wishes_, markers_), files_(wake_, wishes_), keys_(services.chat.turns.keys, wake_),
-      chat_(wake_, with_choices(std::move(services.chat))),
+      ffmpeg_(wake_, wishes_), player_(wake_, wishes_, ffmpeg_, markers_), files_(wake_, wishes_),
+      keys_(services.chat.turns.keys, wake_), chat_(wake_, with_choices(std::move(services.chat))),
       provider_address_(std::move(services.provider_address)),
       tell_desktop_(std::move(services.tell_desktop)), long_work_(services.long_work),
       longest_saving_(services.longest_saving),
@@ -70,7 +70,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
     if (is_ordinary_run(wanted)) updates_.check_daily();
     files_.show_first_of(core::files::browser_places(settings().last_browsed_path));
     player_.set_volume(settings().volume);
-    player_.ffmpeg_setup.start_locate(core::ffmpeg::locate::search_folders(settings().ffmpeg_folder));
+    ffmpeg_.start_locate(core::ffmpeg::locate::search_folders(settings().ffmpeg_folder));
     // Looking into the film needs no window: it goes on while that one is made.
     core::i18n::set_language(settings().language);
     open_from_command_line();
@@ -83,6 +83,7 @@ App::~App() = default;
 void App::frame(gui::Ui& window) {
     core::i18n::set_language(settings().language);
     dialogs_.take_in();
+    ffmpeg_.take_in();
     move_files();
     keys_.take_in();
     settings_page_.take_in();
@@ -186,8 +187,7 @@ void App::restore_last_video() {
 }
 
 void App::move_files() {
-    if (auto const* const ffmpeg = std::get_if<ui::FfmpegSetup::Location>(&player_.ffmpeg_setup.presence()))
-        files_.use(*ffmpeg);
+    if (auto const* const ffmpeg = ffmpeg_.location()) files_.use(*ffmpeg);
     files_.take_in();
 }
 

@@ -11,6 +11,7 @@
 #include "app/platform/notify.h"
 #include "app/script/script.h"
 #include "app/session/chat_view.h"
+#include "app/session/ffmpeg.h"
 #include "app/session/settings_store.h"
 #include "app/session/wish.h"
 #include "app/shell/dialogs.h"
@@ -140,6 +141,7 @@ private:
 
     session::Wishes wishes_; // of all views
     std::shared_ptr<core::player::markers::MarkersStore> markers_;
+    session::Ffmpeg ffmpeg_;
     ui::PlayerView player_;
     ui::files::FilesView files_;
     ui::settings::ApiKeys keys_;

@@ -114,11 +114,11 @@ bool show_title(gui::Ui const& window, gui::Rect row) {
         .clicked;
 }
 
-std::string ffmpeg_text(FfmpegSetup::Presence const& presence) {
+std::string ffmpeg_text(session::Ffmpeg::Presence const& presence) {
     return core::match(
-        presence, [](FfmpegSetup::NotSearched) { return std::string(tr("Main.Ffmpeg")); },
-        [](FfmpegSetup::NotFound) { return std::string(tr("Main.FfmpegAbsent")); },
-        [](FfmpegSetup::Location const& found) {
+        presence, [](session::Ffmpeg::NotSearched) { return std::string(tr("Main.Ffmpeg")); },
+        [](session::Ffmpeg::NotFound) { return std::string(tr("Main.FfmpegAbsent")); },
+        [](session::Ffmpeg::Location const& found) {
             return core::i18n::tr_args("Main.FfmpegVersion", {found.version});
         });
 }
@@ -140,7 +140,7 @@ float show_log_link(gui::Ui const& window, gui::Rect row, float right, SideViews
     return place.left;
 }
 
-void show_footer(gui::Ui const& window, gui::Rect row, FfmpegSetup::Presence const& ffmpeg,
+void show_footer(gui::Ui const& window, gui::Rect row, session::Ffmpeg::Presence const& ffmpeg,
                  SideViews const& side) {
     gui::Colour const ink = theme::palette_for(window.context()).ink_3;
     auto const paint = [&](std::string_view text, float x, bool from_right = false) {
@@ -300,7 +300,7 @@ MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews
         gui::Ui chat = card(window, layout.chat, "chat");
         side.chat(chat);
     }
-    show_footer(window, layout.footer, player.ffmpeg_setup.presence(), side);
+    show_footer(window, layout.footer, side.ffmpeg, side);
     if (help_open_) show_help(window);
     return layout;
 }

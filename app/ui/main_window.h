@@ -14,6 +14,7 @@ enum class FoldWish : std::uint8_t { Stay, Fold };
 
 // What fills the cards beside the player. One that is missing takes no room.
 struct SideViews {
+    session::Ffmpeg::Presence ffmpeg{}; // named in the footer
     std::function<void(gui::Ui&)> chat{};
     std::function<FoldWish(gui::Ui&)> browser{};
     std::function<void()> refresh_folder{}; // F5

@@ -46,7 +46,8 @@ namespace fs = std::filesystem;
 using path_parts::display;
 
 constexpr log::Logger logger{"aiselkwin_core::ffmpeg::locate"};
-constexpr std::chrono::seconds answer_limit(5);
+// Right after booting, or on a busy machine, the first start of a program may take its time.
+constexpr std::chrono::seconds usual_answer(5), late_answer(60);
 
 std::vector<fs::path> candidates(FfmpegSearch const& search) {
     std::vector<fs::path> folders;
@@ -61,28 +62,10 @@ std::vector<fs::path> candidates(FfmpegSearch const& search) {
     return folders;
 }
 
-struct Versions {
-    std::optional<std::string> ffmpeg, ffprobe;
+struct Answer {
+    std::optional<std::string> version;
+    bool late = false; // it may answer yet
 };
-
-// Both at the same time, so that a folder with programs that hang costs one time limit and not two.
-Versions ask_both(fs::path const& ffmpeg, fs::path const& ffprobe) {
-    auto [sender, answer] = channel<std::optional<std::string>>();
-    auto const thread = start_thread("ffmpeg-version", [sender = std::move(sender), ffmpeg] {
-        sender.send(read_version(ffmpeg, "ffmpeg", answer_limit));
-    });
-    Versions versions;
-    if (thread) {
-        versions.ffprobe = read_version(ffprobe, "ffprobe", answer_limit);
-        versions.ffmpeg = answer.receive().value_or(std::nullopt);
-        return versions;
-    }
-    logger.debug("the ffmpeg-version thread could not start ({}); asking one after the other",
-                 thread.error().detail);
-    versions.ffmpeg = read_version(ffmpeg, "ffmpeg", answer_limit);
-    if (versions.ffmpeg) versions.ffprobe = read_version(ffprobe, "ffprobe", answer_limit);
-    return versions;
-}
 
 std::optional<std::string> version_in(std::string_view output, std::string_view name) {
     auto const lines = text::lines(output);
@@ -92,7 +75,51 @@ std::optional<std::string> version_in(std::string_view output, std::string_view 
     return version.empty() ? std::nullopt : std::optional(std::string(version));
 }
 
-std::expected<FfmpegLocation, LocateError> search_in(std::vector<fs::path> const& folders) {
+Answer ask(fs::path const& executable, std::string_view name, std::chrono::steady_clock::duration limit) {
+    auto const run = process::run_program(executable, {"-version"}, limit);
+    if (!run) {
+        logger.debug("{} rejected: {}", display(executable), process::text_of(run.error()));
+        return {.version = {}, .late = std::holds_alternative<process::TimedOut>(run.error())};
+    }
+    if (!run->success) {
+        logger.debug("{} rejected: -version failed", display(executable));
+        return {};
+    }
+    auto version = version_in(run->stdout_text, name);
+    if (!version) logger.debug("{} rejected: not an {} banner", display(executable), name);
+    return {.version = std::move(version)};
+}
+
+struct Answers {
+    Answer ffmpeg, ffprobe;
+};
+
+// Both at the same time, so that a folder with programs that hang costs one time limit and not two.
+Answers ask_both(fs::path const& ffmpeg, fs::path const& ffprobe, std::chrono::seconds limit) {
+    auto [sender, answer] = channel<Answer>();
+    auto const thread = start_thread("ffmpeg-version", [sender = std::move(sender), ffmpeg, limit] {
+        sender.send(ask(ffmpeg, "ffmpeg", limit));
+    });
+    Answers answers;
+    if (thread) {
+        answers.ffprobe = ask(ffprobe, "ffprobe", limit);
+        answers.ffmpeg = answer.receive().value_or(Answer());
+        return answers;
+    }
+    logger.debug("the ffmpeg-version thread could not start ({}); asking one after the other",
+                 thread.error().detail);
+    answers.ffmpeg = ask(ffmpeg, "ffmpeg", limit);
+    if (answers.ffmpeg.version) answers.ffprobe = ask(ffprobe, "ffprobe", limit);
+    return answers;
+}
+
+struct Round {
+    std::optional<FfmpegLocation> found;
+    std::vector<fs::path> late{}; // folders whose programs have not answered yet
+};
+
+Round search_in(std::vector<fs::path> const& folders, std::chrono::seconds limit) {
+    Round round;
     for (auto const& folder : folders) {
         auto const ffmpeg = folder / executable_name(ExecutableRole::Ffmpeg);
         auto const ffprobe = folder / executable_name(ExecutableRole::Ffprobe);
@@ -101,15 +128,32 @@ std::expected<FfmpegLocation, LocateError> search_in(std::vector<fs::path> const
             logger.debug("{} rejected: not a file", display(ffmpeg));
             continue;
         }
-        auto versions = ask_both(ffmpeg, ffprobe);
-        if (!versions.ffmpeg || !versions.ffprobe) continue;
-        if (versions.ffmpeg != versions.ffprobe)
-            logger.warn("{} answers {}, \"{}\" answers {}", display(ffprobe), *versions.ffprobe,
-                        display(ffmpeg), *versions.ffmpeg);
-        logger.info("ffmpeg {} found in {}", *versions.ffmpeg, display(folder));
-        return FfmpegLocation{ffmpeg, ffprobe, *std::move(versions.ffmpeg)};
+        auto answers = ask_both(ffmpeg, ffprobe, limit);
+        auto& version = answers.ffmpeg.version;
+        if (!version || !answers.ffprobe.version) {
+            if (answers.ffmpeg.late || answers.ffprobe.late) round.late.push_back(folder);
+            continue;
+        }
+        if (version != answers.ffprobe.version)
+            logger.warn("{} answers {}, \"{}\" answers {}", display(ffprobe), *answers.ffprobe.version,
+                        display(ffmpeg), *version);
+        logger.info("ffmpeg {} found in {}", *version, display(folder));
+        round.found = FfmpegLocation{ffmpeg, ffprobe, *std::move(version)};
+        break;
     }
-    return std::unexpected(LocateError{folders.size()});
+    return round;
+}
+
+// Who is late is asked once more, when nobody else has answered.
+std::expected<FfmpegLocation, LocateError> search_in(std::vector<fs::path> const& folders) {
+    auto round = search_in(folders, usual_answer);
+    if (!round.found && !round.late.empty()) {
+        logger.info("ffmpeg is there, but has not answered in {} s: the search goes on",
+                    usual_answer.count());
+        round = search_in(round.late, late_answer);
+    }
+    if (!round.found) return std::unexpected(LocateError{folders.size()});
+    return *std::move(round.found);
 }
 
 // At the program's start the film and the window ask at the same moment.
@@ -164,18 +208,7 @@ std::optional<fs::path> likely_ffprobe(FfmpegSearch const& search) {
 
 std::optional<std::string> read_version(fs::path const& executable, std::string_view name,
                                         std::chrono::steady_clock::duration limit) {
-    auto const run = process::run_program(executable, {"-version"}, limit);
-    if (!run) {
-        logger.debug("{} rejected: {}", display(executable), process::text_of(run.error()));
-        return std::nullopt;
-    }
-    if (!run->success) {
-        logger.debug("{} rejected: -version failed", display(executable));
-        return std::nullopt;
-    }
-    auto version = version_in(run->stdout_text, name);
-    if (!version) logger.debug("{} rejected: not an {} banner", display(executable), name);
-    return version;
+    return ask(executable, name, limit).version;
 }
 
 } // namespace locate

@@ -50,15 +50,15 @@ void App::pick_folder() {
 void App::pick_ffmpeg_folder() {
     dialogs_.start("ffmpeg", {.title = std::string(tr("FfmpegSetup.PickTitle")), .filter = {}, .start = {}},
                    [this](Path const& folder) {
-                       if (player_.ffmpeg_setup.downloading()) {
+                       if (ffmpeg_.downloaded()) {
                            logger.info("the folder {} is ignored: ffmpeg is being downloaded",
                                        core::path_parts::display(folder));
                            return;
                        }
                        core::ffmpeg::locate::FfmpegSearch search;
                        search.settings_folder = folder;
-                       player_.ffmpeg_setup.start_locate(std::move(search), folder,
-                                                         std::string(tr("FfmpegSetup.NotInFolder")));
+                       ffmpeg_.start_locate(std::move(search), folder,
+                                            std::string(tr("FfmpegSetup.NotInFolder")));
                    });
 }
 

@@ -7,6 +7,7 @@ namespace AiSelkwin::shell {
 void App::show_main_page(gui::Ui& window) {
     bool over_files = false; // where the file browser takes what is dropped
     ui::SideViews const side{
+        .ffmpeg = ffmpeg_.presence(),
         .chat = [&](gui::Ui& card) { chat_panel_.show(card, chat_, wishes_, ready_texts()); },
         .browser =
             [&](gui::Ui& card) {

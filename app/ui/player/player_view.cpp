@@ -6,6 +6,7 @@
 #include "app/ui/player/loaded_video.h"
 #include "app/ui/player/sound_shape.h"
 #include "app/ui/player/subtitle_painter.h"
+#include "app/ui/settings/ffmpeg_setup.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
@@ -25,8 +26,9 @@ constexpr float bar_gap = 12; // between the picture and the bar
 
 } // namespace
 
-PlayerView::PlayerView(Wake wake, session::Wishes& wishes, std::shared_ptr<MarkersStore> markers)
-    : ffmpeg_setup(wake, wishes), wake_(std::move(wake)), wishes_(&wishes), markers_(std::move(markers)),
+PlayerView::PlayerView(Wake wake, session::Wishes& wishes, session::Ffmpeg& ffmpeg,
+                       std::shared_ptr<MarkersStore> markers)
+    : wake_(std::move(wake)), wishes_(&wishes), ffmpeg_(&ffmpeg), markers_(std::move(markers)),
       tasks_(wake_) {
     wish(session::wish::RenewSound{});
 }
@@ -55,8 +57,7 @@ std::optional<Duration> PlayerView::position() const {
 session::PlayerState PlayerView::state() const {
     session::PlayerState state{
         .film = working_film(), .opening = opening_.has_value(), .previewing = previewing()};
-    if (auto const* const found = std::get_if<FfmpegSetup::Location>(&ffmpeg_setup.presence()))
-        state.ffmpeg = found->ffmpeg;
+    if (auto const* const found = ffmpeg_->location()) state.ffmpeg = found->ffmpeg;
     state.position = position().value_or(Duration());
     if (interrupted_) state.markers = interrupted_->markers;
     if (interrupted_ || !loaded_) return state;
@@ -88,7 +89,7 @@ void PlayerView::keep_volume() {
 
 void PlayerView::take_in_answers(gui::Context& context) {
     if (auto link = sound_.poll(context); link && loaded_) loaded_->playback.attach_sound(std::move(*link));
-    if (ffmpeg_setup.poll() && waiting_) {
+    if (waiting_ && ffmpeg_->location()) {
         auto request = std::move(*waiting_);
         request_open(std::move(request));
     }
@@ -154,6 +155,16 @@ void PlayerView::play_on(gui::Context& context, Rect panel) {
             [&](Playback::Unreadable const& reason) { say_unreadable(reason.detail); });
 }
 
+// Right after booting, or on a busy machine, its first answer may take most of a minute.
+bool PlayerView::ffmpeg_is_late(gui::Context& context) const {
+    constexpr auto usual = std::chrono::seconds(4);
+    auto const since = ffmpeg_->searching_since();
+    if (!since || ffmpeg_->location()) return false;
+    auto const waited = std::chrono::steady_clock::now() - *since;
+    if (waited < usual) context.repaint_after(usual - waited);
+    return waited >= usual;
+}
+
 void PlayerView::show_panel(Ui& ui) {
     auto const& palette = theme::palette_for(ui.context());
     if (notice_) {
@@ -164,10 +175,12 @@ void PlayerView::show_panel(Ui& ui) {
         show_picture(ui);
         if (previewing()) show_preview_bar(ui);
     } else if (opening_) {
-        auto const text = ui.layout(i18n::tr("Player.Opening"), gui::body(15), {.width = ui.rect().width()});
+        auto const* const key = ffmpeg_is_late(ui.context()) ? "FfmpegSetup.Late" : "Player.Opening";
+        auto const text =
+            ui.layout(i18n::tr(key), gui::body(15), {.width = ui.rect().width(), .centred = true});
         ui.painter().text(Rect::around(ui.rect().centre(), text.size()).corner(), text, palette.ink_2);
-    } else if (std::holds_alternative<FfmpegSetup::NotFound>(ffmpeg_setup.presence())) {
-        ffmpeg_setup.show(ui);
+    } else if (ffmpeg_->absent()) {
+        show_ffmpeg_setup(ui, *ffmpeg_, *wishes_);
     } else {
         show_empty(ui, i18n::tr("Player.Empty"), palette.ink_2);
     }

@@ -4,7 +4,7 @@
 // asks for, and draws the picture with the bar under it. It belongs to the window's thread and never makes it
 // wait.
 //
-//   PlayerView player(wake, wishes, markers);
+//   PlayerView player(wake, wishes, ffmpeg, markers);
 //   player.request_open({.video = path, .ffmpeg_folder = settings.ffmpeg_folder});
 //   player.route_command(transport::Toggle{}); // a key of the window
 //   player.show(ui);                           // once a frame
@@ -12,12 +12,12 @@
 // What it cannot do by itself, such as asking for a file, it leaves as a wish.
 
 #include "app/gui/ui.h"
+#include "app/session/ffmpeg.h"
 #include "app/session/player_state.h"
 #include "app/session/wish.h"
 #include "app/ui/player/chips.h"
 #include "app/ui/player/sound_card.h"
 #include "app/ui/player/transport.h"
-#include "app/ui/settings/ffmpeg_setup.h"
 #include "core/jobs/preview.h"
 #include "core/player/markers.h"
 #include "core/player/opened_video.h"
@@ -64,7 +64,8 @@ public:
     using MarkersStore = aiselkwin_core::player::markers::MarkersStore;
     using Preview = std::shared_ptr<aiselkwin_core::jobs::preview::Preview const>;
 
-    PlayerView(aiselkwin_core::Wake wake, session::Wishes& wishes, std::shared_ptr<MarkersStore> markers);
+    PlayerView(aiselkwin_core::Wake wake, session::Wishes& wishes, session::Ffmpeg& ffmpeg,
+               std::shared_ptr<MarkersStore> markers);
     ~PlayerView();
     PlayerView(PlayerView const&) = delete;
     PlayerView& operator=(PlayerView const&) = delete;
@@ -109,8 +110,6 @@ public:
     // The whole card without its frame. Takes in what the workers have answered, too.
     void show(gui::Ui& ui);
 
-    FfmpegSetup ffmpeg_setup;
-
 private:
     using Path = std::filesystem::path;
     using Markers = aiselkwin_core::player::markers::Markers;
@@ -153,6 +152,7 @@ private:
     void play_on(gui::Context& context, gui::Rect panel);
     void take_sheet(gui::Context& context);
     void show_panel(gui::Ui& ui);
+    [[nodiscard]] bool ffmpeg_is_late(gui::Context& context) const;
     void show_picture(gui::Ui& ui);
     void show_empty(gui::Ui& ui, std::string_view text, gui::Colour colour);
     void show_preview_bar(gui::Ui& ui);
@@ -173,11 +173,12 @@ private:
 
     aiselkwin_core::Wake wake_;
     session::Wishes* wishes_;
+    session::Ffmpeg* ffmpeg_;
     std::shared_ptr<MarkersStore> markers_;
 
     aiselkwin_core::runtime::Tasks tasks_;
     std::optional<Opening> opening_;
-    std::optional<OpenRequest> waiting_; // for ffmpeg
+    std::optional<OpenRequest> waiting_; // for ffmpeg, which is nowhere yet
     std::optional<Interrupted> interrupted_;
     std::vector<SubtitleFile> remembered_subtitles_;
     std::optional<std::string> notice_; // why there is no video to see

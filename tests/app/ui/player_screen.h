@@ -12,10 +12,12 @@ namespace AiSelkwin::ui::test {
 class PlayerScreen : public AiSelkwin::test::LiveScreen {
 public:
     explicit PlayerScreen(std::optional<std::filesystem::path> markers = {})
-        : player(context.wake(), wishes, std::make_shared<PlayerView::MarkersStore>(std::move(markers))) {
+        : player(context.wake(), wishes, ffmpeg,
+                 std::make_shared<PlayerView::MarkersStore>(std::move(markers))) {
         size = {800, 600};
         draw = [this](gui::Ui& ui) {
             theme::install_tokens(ui.context(), false);
+            ffmpeg.take_in();
             player.show(ui);
         };
     }
@@ -37,6 +39,7 @@ public:
     }
 
     session::Wishes wishes;
+    session::Ffmpeg ffmpeg{context.wake(), wishes};
     PlayerView player;
 };
 

@@ -76,7 +76,7 @@ TEST(PlayerView, OpensAVideoWhereItWasLeftOnceFfmpegIsThere) {
         screen.click(tr("FfmpegSetup.ChooseFolder"));
         EXPECT_TRUE(screen.wished<wish::PickFfmpegFolder>());
     }
-    screen.player.ffmpeg_setup.start_locate(ffmpeg::locate::search_folders());
+    screen.ffmpeg.start_locate(ffmpeg::locate::search_folders());
     screen.until([&] { return screen.is_loaded(); });
     EXPECT_EQ(position_of(screen), seconds(1));
 }

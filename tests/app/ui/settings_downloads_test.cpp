@@ -177,7 +177,8 @@ TEST_F(LocalServerCard, CanBeCancelledUntilTheInstallerRuns) {
     screen.click(tr("Settings.CancelDownload"));
     screen.until([&] { return screen.shows(tr("Ollama.NotInstalled")); });
 
-    publish("touch $HOME/installing; while [ -e $HOME/installing ]; do sleep 0.1; done"); // as long as the tests
+    publish(
+        "touch $HOME/installing; while [ -e $HOME/installing ]; do sleep 0.1; done"); // as long as the tests
     install();
     screen.until([&] { return screen.shows(tr("Ollama.NoCancel")); });
     EXPECT_FALSE(screen.shows(tr("Settings.CancelDownload")));
@@ -193,8 +194,8 @@ protected:
         fs::remove_all(*core::paths::data_folder() / "ffmpeg");
         screen.draw = [this](gui::Ui& ui) {
             theme::install_tokens(ui.context(), false);
-            found = setup.poll() || found;
-            setup.show(ui);
+            setup.take_in();
+            show_ffmpeg_setup(ui, setup, wishes);
         };
     }
     ~FfmpegPanel() { fs::remove_all(*core::paths::data_folder() / "ffmpeg"); }
@@ -206,10 +207,9 @@ protected:
     std::optional<std::string> address = server.url("/build"); // none: there is no build for this system
     test::LiveScreen screen;
     session::Wishes wishes;
-    bool found = false;
-    FfmpegSetup setup{
+    session::Ffmpeg setup{
         screen.context.wake(), wishes,
-        [this]() -> std::expected<FfmpegSetup::PinnedBuild, core::ffmpeg::download::NoPinnedBuild> {
+        [this]() -> std::expected<session::Ffmpeg::PinnedBuild, core::ffmpeg::download::NoPinnedBuild> {
             if (!address) return std::unexpected(core::ffmpeg::download::NoPinnedBuild{});
             return aiselkwin_tests::pinned_ffmpeg(*address);
         }};
@@ -217,8 +217,8 @@ protected:
 
 TEST_F(FfmpegPanel, DownloadsItselfOnceAndFindsWhatItInstalled) {
     search("/nowhere");
-    screen.until([&] { return found; });
-    EXPECT_EQ(std::get<FfmpegSetup::Location>(setup.presence()).version, "new");
+    screen.until([&] { return setup.location(); });
+    EXPECT_EQ(setup.location()->version, "new");
 }
 
 TEST_F(FfmpegPanel, LeavesACancelledDownloadToTheUser) {
@@ -231,11 +231,11 @@ TEST_F(FfmpegPanel, LeavesACancelledDownloadToTheUser) {
     screen.click(tr("FfmpegSetup.Cancel"));
     screen.until([&] { return screen.shows(tr("FfmpegSetup.Download")); });
     screen.frame();
-    EXPECT_FALSE(setup.downloading());
+    EXPECT_FALSE(setup.downloaded());
     server.answer("/build", {.status = 404});
     screen.click(tr("FfmpegSetup.Download"));
     screen.until([&] { return screen.shows(tr("FfmpegSetup.DownloadFailed")); });
-    EXPECT_FALSE(found);
+    EXPECT_FALSE(setup.location());
 }
 
 TEST_F(FfmpegPanel, SaysWhereThereIsNothingToDownloadOrToFind) {
@@ -247,7 +247,7 @@ TEST_F(FfmpegPanel, SaysWhereThereIsNothingToDownloadOrToFind) {
     screen.until([&] { return screen.shows("not there"); });
     address = server.url("/build");
     screen.frame();
-    EXPECT_FALSE(setup.downloading()) << "the user looks after it";
+    EXPECT_FALSE(setup.downloaded()) << "the user looks after it";
     screen.click(tr("FfmpegSetup.ChooseFolder"));
     EXPECT_EQ(wishes.take().size(), 1);
 }

@@ -81,6 +81,12 @@ TEST(Locate, SharesOneSearchAmongThoseWhoAskAtTheSameTime) {
     EXPECT_EQ(asked_times(), 2) << "the user may have installed another one";
 }
 
+TEST(Locate, WaitsForAnFfmpegThatIsOnlyLate) {
+    aiselkwin_tests::TemporaryFolder const home;
+    auto const folder = pair(home, "slow", "sleep 7; echo ffmpeg version 7.1", "echo ffprobe version 7.1");
+    EXPECT_TRUE(find_ffmpeg({.settings_folder = folder, .path_folders = {home.path()}}));
+}
+
 TEST(Locate, SearchesOnlyAbsoluteFoldersOfThePath) {
     std::string const before = std::getenv("PATH");
     setenv("PATH", "bin::.:/opt/a b:/usr/bin", 1);

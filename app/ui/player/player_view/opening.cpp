@@ -22,10 +22,12 @@ void PlayerView::request_open(OpenRequest request) {
     waiting_.reset();
     close_comparison();
     if (sound_.renew()) wish(session::wish::RenewSound{});
-    auto const* const known = std::get_if<FfmpegSetup::Location>(&ffmpeg_setup.presence());
+    auto const* const known = ffmpeg_->location();
     player::opening::Question question{.video = request.video,
                                        .ffmpeg = known ? std::optional(*known) : std::nullopt,
                                        .ffmpeg_folder = request.ffmpeg_folder};
+    if (!known && !ffmpeg_->searching_since()) // it may have been installed since
+        ffmpeg_->start_locate(ffmpeg::locate::search_folders(request.ffmpeg_folder));
     opening_ = Opening{.request = std::move(request)};
     using player::opening::IsThere;
     tasks_.start<IsThere>(
@@ -84,7 +86,7 @@ void PlayerView::finish_opening(std::optional<Found> found) {
             [&](player::opening::NoFfmpeg) {
                 // The request keeps its commands: a video goes on where it was left, however late it opens.
                 waiting_ = std::move(request);
-                ffmpeg_setup.not_found();
+                ffmpeg_->not_found();
             },
             [&](player::opening::Unreadable const& reason) { say_unreadable(reason.detail); },
             [&](player::opening::NothingToPlay) { notice_ = std::string(i18n::tr("Player.NoVideo")); });
@@ -100,7 +102,7 @@ void PlayerView::say_unreadable(std::string_view detail) {
 
 void PlayerView::load(OpenRequest request, Film film, Markers markers) {
     if (!request.preview) interrupted_.reset();
-    ffmpeg_setup.found(film->ffmpeg);
+    ffmpeg_->found(film->ffmpeg);
     auto const& media = film->media;
     auto const display = ffmpeg::probe::display_size(media);
     bool const has_picture = display.width > 0 && display.height > 0;
@@ -182,8 +184,7 @@ OpenStatus PlayerView::open_status() const {
         if (loaded_->playback.awaits_first_picture()) return open_status::Opening{};
         return open_status::Loaded{};
     }
-    if (std::holds_alternative<FfmpegSetup::NotFound>(ffmpeg_setup.presence()))
-        return open_status::Failed{std::string(i18n::tr("Player.FfmpegMissing"))};
+    if (ffmpeg_->absent()) return open_status::Failed{std::string(i18n::tr("Player.FfmpegMissing"))};
     return open_status::Empty{};
 }
 
