@@ -73,8 +73,8 @@ private:
                                                                  InstanceCommand const& command);
 
 // The wire format: the token, a space, the command, a line feed.
-std::optional<std::string>
-encode_command(InstanceCommand const& command); // none: a path that no message can carry
+// None: a path that no message can carry.
+std::optional<std::string> encode_command(InstanceCommand const& command);
 std::optional<InstanceCommand> parse_message(std::string_view message, std::string_view token);
 
 } // namespace AiSelkwin::instance

@@ -23,6 +23,8 @@ function(add_tests name folder)
   set_tests_properties(${name} PROPERTIES TIMEOUT 900)
 endfunction()
 
+add_test(NAME format COMMAND ${CMAKE_SOURCE_DIR}/cmake/format.sh)
+
 add_tests(base core/base)
 add_tests(platform core/platform)
 add_tests(core core core_assets)

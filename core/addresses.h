@@ -14,8 +14,8 @@ constexpr std::string_view update_service = "";
 
 // The publisher of the local model server: its install script, and the sums of the latest release's files.
 constexpr std::string_view local_server_installer = "https://ollama.com/install.sh";
-constexpr std::string_view local_server_page =
-    "https://ollama.com/download"; // for whoever installs it by hand
+// For whoever installs it by hand.
+constexpr std::string_view local_server_page = "https://ollama.com/download";
 constexpr std::string_view local_server_checksums =
     "https://github.com/ollama/ollama/releases/latest/download/sha256sum.txt";
 

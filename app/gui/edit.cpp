@@ -125,8 +125,8 @@ private:
             editor_.scrolled.y += wheel->second;
         } else if (response_.focused && moved) {
             auto const follow = [](float scrolled, float first, float last) {
-                return std::min(std::max(scrolled, last),
-                                first); // the caret's beginning matters more than its end
+                // The caret's beginning matters more than its end.
+                return std::min(std::max(scrolled, last), first);
             };
             editor_.scrolled.y =
                 follow(editor_.scrolled.y, caret.y, caret.y + editor_.row_height() - inside_.height());

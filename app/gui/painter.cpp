@@ -267,8 +267,8 @@ void Painter::polygon(std::span<Point const> convex, Colour colour) const {
     float area = 0;
     for (std::size_t i = 0; i < count; i++)
         area += at(i).x * at(i + 1).y - at(i + 1).x * at(i).y;
-    float const half =
-        (area > 0 ? -0.5f : 0.5f) / canvas_->density; // outwards, whichever way round it is given
+    // Outwards, whichever way round it is given.
+    float const half = (area > 0 ? -0.5f : 0.5f) / canvas_->density;
 
     Mesh mesh(canvas_->layers[layer_], clip_);
     auto const ring = [&](float distance, Colour c) {

@@ -75,8 +75,8 @@ ScrollState Ui::scroll(Salt salt, Rect rect, ScrollOptions const& options,
     glide_to_target(memory, *context_);
 
     state.scroll_areas.push_back({area, layer_, rect.intersected(painter_.clip()), room});
-    float const shown =
-        std::round(memory.offset * context_->density()) / context_->density(); // keeps letters sharp
+    // Keeps letters sharp.
+    float const shown = std::round(memory.offset * context_->density()) / context_->density();
     float const height = std::max(memory.content, rect.height());
     Ui inside =
         clipped(rect).child({rect.left, rect.top - shown, rect.right, rect.top - shown + height}, salt);

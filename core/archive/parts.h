@@ -27,8 +27,8 @@ class Input {
 public:
     [[nodiscard]] static Result<Input> open(fs::path const& path);
     [[nodiscard]] std::uint64_t size() const { return size_; }
-    [[nodiscard]] Result<std::size_t> read_at(std::uint64_t offset,
-                                              std::span<std::byte> into) const; // 0: the end
+    // 0 bytes: the end.
+    [[nodiscard]] Result<std::size_t> read_at(std::uint64_t offset, std::span<std::byte> into) const;
     // All of it, or Corrupt with `when_short`.
     [[nodiscard]] Result<void> read_exact_at(std::uint64_t offset, std::span<std::byte> into,
                                              std::string_view when_short) const;

@@ -68,8 +68,8 @@ Result<void> read_xz_block_header(Input const& archive, std::uint64_t offset, st
     if (size == 4) return broken("empty block header");
     if (offset + size > index_start) return broken("block header out of the stream");
     auto const header = TRY(read_part(archive, offset, size));
-    Fields fields(
-        std::span<std::byte const>(header).subspan(1, size - 5)); // without its size and its checksum
+    // Without its size and its checksum.
+    Fields fields(std::span<std::byte const>(header).subspan(1, size - 5));
     auto const flags = TRY(fields.byte());
     if ((flags & 0x40) != 0) TRY(fields.number()); // the packed size
     if ((flags & 0x80) != 0) TRY(fields.number()); // the unpacked size

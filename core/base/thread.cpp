@@ -49,15 +49,15 @@ std::expected<Thread, ThreadError> start_thread(std::string name, std::move_only
     Thread handle;
     handle.finish_ = std::make_shared<Thread::Finish>();
     using Work = std::move_only_function<void()>;
-    auto work = std::make_unique<Work>([finish = handle.finish_, name = std::move(name),
-                                        body = std::move(body)]() mutable {
-        pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
-        run(name,
-            std::move(body)); // the body, and all that it owns, is destroyed before the thread counts as over
-        std::lock_guard const lock(finish->mutex);
-        finish->over = true;
-        finish->changed.notify_all();
-    });
+    auto work = std::make_unique<Work>(
+        [finish = handle.finish_, name = std::move(name), body = std::move(body)]() mutable {
+            pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+            // The body, and all that it owns, is destroyed before the thread counts as over.
+            run(name, std::move(body));
+            std::lock_guard const lock(finish->mutex);
+            finish->over = true;
+            finish->changed.notify_all();
+        });
     // Detached from the start, as std::thread cannot be: of a thread that is detached later the leak check never
     // learns the end, and mistakes the next one with its number for it.
     pthread_attr_t detached;

@@ -99,8 +99,8 @@ Stretch stretch(gate::PreparedCommand const& command) {
     auto const skipped = time_of(options, "-ss").value_or(Duration());
     Stretch result{.start = time_of(before, "-ss").value_or(Duration()) + skipped,
                    .length = time_of(options, "-t")};
-    if (!result
-             .length) // ffmpeg looks at "-to" only without "-t", and counts it from where the input was opened
+    // ffmpeg looks at "-to" only without "-t", and counts it from where the input was opened.
+    if (!result.length)
         if (auto const to = time_of(options, "-to")) result.length = *to - skipped;
     return result;
 }

@@ -23,7 +23,8 @@ std::expected<std::vector<std::byte>, Unwritable> encode(std::uint32_t width, st
     image.width = width;
     image.height = height;
     image.format = PNG_FORMAT_RGBA;
-    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image); // a bound: compressing twice to learn it costs more
+    // A bound: compressing twice to learn it costs more.
+    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
     std::vector<std::byte> file(size);
     if (!png_image_write_to_memory(&image, file.data(), &size, 0, rgba.data(), 0, nullptr))
         return std::unexpected(Unwritable{image.message});

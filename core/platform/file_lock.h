@@ -13,8 +13,7 @@ namespace aiselkwin_core::platform {
 class FileLock {
 public:
     // Creates the file when it is missing. EAGAIN: another process holds the lock.
-    [[nodiscard]] static std::expected<FileLock, SystemError>
-    take(std::filesystem::path const& file);
+    [[nodiscard]] static std::expected<FileLock, SystemError> take(std::filesystem::path const& file);
 
     enum class Probe { Free, Held, Failed };
     static Probe probe(std::filesystem::path const& file); // takes nothing and creates nothing

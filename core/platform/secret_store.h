@@ -33,7 +33,7 @@ enum class Prompt { Never, Allowed };
 find_secret(SecretName const& name, Prompt prompt, CancelToken const& token = {});
 [[nodiscard]] std::expected<void, SecretStoreError> store_secret(SecretName const& name,
                                                                  SecretText const& secret, Prompt prompt);
-[[nodiscard]] std::expected<void, SecretStoreError> remove_secret(SecretName const& name,
-                                                                  Prompt prompt); // also when absent
+// Succeeds also when there is none.
+[[nodiscard]] std::expected<void, SecretStoreError> remove_secret(SecretName const& name, Prompt prompt);
 
 } // namespace aiselkwin_core::platform

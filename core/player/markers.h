@@ -34,8 +34,8 @@ class MarkersStore {
 public:
     explicit MarkersStore(std::optional<std::filesystem::path> folder);
 
-    [[nodiscard]] Markers
-    read(std::string const& key) const; // looks at the disk: not for the window's thread
+    // Looks at the disk: not for the window's thread.
+    [[nodiscard]] Markers read(std::string const& key) const;
     void write(std::string const& key, Markers const& markers) { writer_.write(key, markers); }
     // What was set is still written, as far as the time allows; nothing is afterwards.
     void stop_writer(std::chrono::steady_clock::time_point deadline) { writer_.stop(deadline); }

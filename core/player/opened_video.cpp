@@ -2,8 +2,8 @@
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
-#include "core/media/video_key.h"
 #include "core/base/thread.h"
+#include "core/media/video_key.h"
 #include "core/player/tracks.h"
 #include "core/subtitles/transcript.h"
 

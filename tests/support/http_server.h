@@ -76,7 +76,7 @@ public:
     void begin(int status = 200, Headers const& headers = {});
     void send(std::string_view piece); // at once, as a chunk of its own
     void end();
-    void cut();                      // drops the connection as it stands
+    void cut();                            // drops the connection as it stands
     void wait_for(Gate const& gate) const; // also ends, with the script, when the server goes away
     void wait_until_client_leaves() const;
 

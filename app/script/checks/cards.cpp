@@ -139,8 +139,8 @@ StepResult compares(Stage& stage, Memory& memory) {
         if (under && under->enabled && gui::has(under->senses, gui::Senses::Clicks)) {
             gui::Point const at = found.back();
             if (target == at) {
-                memory.step.pointer = {gui::PointerMoved{at}, gui::PointerPressed{at}, gui::PointerReleased{at},
-                           gui::PointerGone{}};
+                memory.step.pointer = {gui::PointerMoved{at}, gui::PointerPressed{at},
+                                       gui::PointerReleased{at}, gui::PointerGone{}};
                 clicked = now;
             }
             target = at;

@@ -34,8 +34,8 @@ enum class Deed : std::uint8_t {
 std::vector<gui::Ui> place_buttons(gui::Ui& ui, std::vector<std::string_view> const& labels);
 
 struct ButtonRow {
-    std::optional<Deed>
-        clicked{}; // to be carried out once the card is drawn, since the card may change with it
+    // To be carried out once the card is drawn, since the card may change with it.
+    std::optional<Deed> clicked{};
     gui::Id last{};
 };
 ButtonRow show_buttons(gui::Ui& ui, session::ActionCard const& card);

@@ -26,7 +26,7 @@ std::vector<PaletteEntry> entries();
 // at the start of a word count more, gaps count less.
 std::optional<std::int32_t> score(std::string_view label, std::string_view query);
 
-std::vector<PaletteEntry> fuzzy_filter(std::vector<PaletteEntry> entries,
-                                       std::string_view query); // the best first
+// The best first.
+std::vector<PaletteEntry> fuzzy_filter(std::vector<PaletteEntry> entries, std::string_view query);
 
 } // namespace AiSelkwin::ui::palette

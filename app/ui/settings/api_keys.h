@@ -47,8 +47,8 @@ public:
     void read(std::string const& provider, std::function<void(Stored)> then);
     void store(KeyChange change);
     [[nodiscard]] bool storing() const;
-    [[nodiscard]] std::vector<FailedKeyChange>
-    take_failures(); // but for those that a newer key made pointless
+    // Without those that a newer key made pointless.
+    [[nodiscard]] std::vector<FailedKeyChange> take_failures();
 
     void take_in();                                                 // once a frame
     void finish_by(std::chrono::steady_clock::time_point deadline); // for the end of the run

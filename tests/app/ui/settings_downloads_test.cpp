@@ -177,8 +177,8 @@ TEST_F(LocalServerCard, CanBeCancelledUntilTheInstallerRuns) {
     screen.click(tr("Settings.CancelDownload"));
     screen.until([&] { return screen.shows(tr("Ollama.NotInstalled")); });
 
-    publish(
-        "touch $HOME/installing; while [ -e $HOME/installing ]; do sleep 0.1; done"); // as long as the tests
+    // As long as the tests.
+    publish("touch $HOME/installing; while [ -e $HOME/installing ]; do sleep 0.1; done");
     install();
     screen.until([&] { return screen.shows(tr("Ollama.NoCancel")); });
     EXPECT_FALSE(screen.shows(tr("Settings.CancelDownload")));

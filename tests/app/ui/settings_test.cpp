@@ -323,8 +323,8 @@ TEST(SettingsKeys, ThatNoKeyringTakesAreReported) {
         Keys bench;
         if (absent) bench.services.chat.turns.keys = nullptr;
         bench.open(Tab::Provider);
-        bench.write(tr("Settings.ApiKey"),
-                    std::string(absent ? 10 : 2000, 'k')); // which is more than it takes
+        // Which is more than it takes.
+        bench.write(tr("Settings.ApiKey"), std::string(absent ? 10 : 2000, 'k'));
         bench.save_and_wait_for("Settings.KeyNotSaved");
     }
 }

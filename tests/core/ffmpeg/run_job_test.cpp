@@ -270,8 +270,8 @@ TEST_F(Job, KeepsTheEndOfWhatFfmpegSaid) {
 }
 
 TEST_F(Job, RemembersTheSpeedOfALongRun) {
-    auto const encoder =
-        folder.filename().string(); // remembered until the process ends: a new name each time
+    // Remembered until the process ends: a new name each time.
+    auto const encoder = folder.filename().string();
     auto job = plain("film.mp4", {"-c", "copy", "-c:v", encoder, "-c:a", "aac"});
     job.ffmpeg = script("echo speed=2.5x\necho out_time_us=1\necho film > \"$last\"\nexec sleep 3.1\n");
     EXPECT_EQ(outcome(run_job(job, {}, {})), "done");

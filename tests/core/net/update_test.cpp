@@ -46,7 +46,8 @@ TEST(Update, ReadsEveryKindOfAnswer) {
               R"(Network("invalid address"))");
 
     aiselkwin_tests::Gate never;
-    server.script("/api/updatecheck", [never](aiselkwin_tests::Exchange& exchange) { exchange.wait_for(never); });
+    server.script("/api/updatecheck",
+                  [never](aiselkwin_tests::Exchange& exchange) { exchange.wait_for(never); });
     EXPECT_EQ(
         text_of(fetch_release(client, server.url(), "2", "en", std::chrono::milliseconds(50), {}).error()),
         "Timeout");

@@ -59,9 +59,10 @@ TEST(Output, NeverReplacesAnything) {
 
 TEST(Output, HoldsTheWholeText) {
     TemporaryFolder const folder;
-    auto const srt = folder.file("a.srt", "\xEF\xBB\xBF"
-                                          "1\r\n00:00:01,000 --> 00:00:02,000\r\nHi\r\n\r\n2 --> broken\r\n\r\n"
-                                          "2\r\n00:00:05,000 --> 00:00:06,000\r\nfirst\r\n");
+    auto const srt =
+        folder.file("a.srt", "\xEF\xBB\xBF"
+                             "1\r\n00:00:01,000 --> 00:00:02,000\r\nHi\r\n\r\n2 --> broken\r\n\r\n"
+                             "2\r\n00:00:05,000 --> 00:00:06,000\r\nfirst\r\n");
     auto const vtt = folder.file("b.vtt", "WEBVTT\n\nx\n00:05.000 --> 00:06.000\nsecond\n\nbroken\n\n"
                                           "00:03.000 --> 00:04.000 line:0\n&lt;3\n");
     std::string long_name;

@@ -179,8 +179,8 @@ void FilesView::rename(Path const& path, std::string const& name) {
 
 // A question for each, so that nobody throws away more than he has read.
 void FilesView::ask_about_trash(gui::Ui const& ui) {
-    constexpr auto soon =
-        std::chrono::milliseconds(150); // mostly it is done by then, and no notice flashes up
+    // Mostly it is done by then, and no notice flashes up.
+    constexpr auto soon = std::chrono::milliseconds(150);
     auto const now = ui.context().now();
     if (trashing_) {
         if (now - trashing_->since < soon)
