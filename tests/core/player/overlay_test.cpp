@@ -64,7 +64,7 @@ TEST(VideoPipe, BurnsInSubtitlesThatArePictures) {
                                      PictureFormat::Yuv420p);
         ASSERT_TRUE(pipe);
         std::size_t pictures = 0;
-        while (auto const frame = pipe->frames().receive()) {
+        while (auto const frame = pipe->wait_for_next()) {
             ++pictures;
             auto const within = [&](std::uint64_t from, std::uint64_t to) {
                 return frame->pts > milliseconds(from * 1000 + 40) &&

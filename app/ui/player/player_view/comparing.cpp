@@ -76,7 +76,7 @@ void PlayerView::close_comparison() {
 void PlayerView::show_comparison(gui::Ui& ui) {
     auto snapshot = comparison_->snapshot();
     snapshot.volume = sound_.volume();
-    auto const [panel, bar] = places(ui, snapshot, {});
+    auto const [panel, bar] = places(ui.context(), ui.rect(), snapshot, {});
     gui::Ui view = ui.child(panel, "comparison");
     bool const stays = comparison_->show(view);
     // The film's own marks and small pictures have no place on the result's bar.
