@@ -16,8 +16,6 @@ using namespace transport;
 namespace {
 
 constexpr log::Logger logger{"AiSelkwin::ui::compare_view"};
-// Whatever the films' own are: two decoders run at once, and their pictures have to meet.
-constexpr player::FrameRate rate{25, 1};
 constexpr std::uint32_t decoded_width = 640, decoded_height = 360;
 constexpr std::size_t most_pairs = 64; // more than the controller goes back by
 
@@ -28,7 +26,7 @@ player::PlayerMedia clock_of(Comparison::Films const& films) {
             .source = films.after.file,
             .duration = films.length,
             .picture_end = {},
-            .frame_rate = rate};
+            .frame_rate = films.rate};
 }
 
 } // namespace

@@ -34,6 +34,8 @@ public:
         Duration length;                 // of the result
         std::optional<Duration> offset;  // the film's time at which the result begins
         std::optional<Duration> left_at; // where the player stands meanwhile
+        // Of both, whatever their own are: two decoders run at once, and their pictures have to meet.
+        aiselkwin_core::player::FrameRate rate{25, 1};
     };
     Comparison(Films films, aiselkwin_core::Wake wake);
 

@@ -1,3 +1,4 @@
+#include "core/player/opened_video.h"
 #include "core/player/video_pipe.h"
 #include "test_player.h"
 #include "tests/support/media.h"
@@ -5,6 +6,7 @@
 
 #include <fmt/ranges.h>
 #include <gmock/gmock.h>
+#include <set>
 
 namespace aiselkwin_core::player {
 namespace {
@@ -106,6 +108,18 @@ TEST(VideoPipe, ShowsEachPictureOnce) {
     auto const seen = first_pictures(film, {}, {24000, 1001}, 90);
     for (std::size_t i = 0; i < seen.size(); ++i)
         EXPECT_EQ(seen[i], i);
+}
+
+// Phones, screen recordings and calls: none of their pictures may share its place with another.
+TEST(VideoPipe, ShowsEachPictureOfAnUnevenFilm) {
+    auto const film = aiselkwin_tests::media(
+        "uneven.mp4", joined({aiselkwin_tests::timed_picture("select=mod(n*7\\,11)-3", 4),
+                              {"-vsync", "passthrough", "-c:v", "libx264", "-qp", "0"}}));
+    auto const info = ffmpeg::probe::probe_media_info("ffprobe", film);
+    ASSERT_TRUE(info);
+    EXPECT_LT(info->frame_rate, 23);
+    auto const seen = first_pictures(film, {}, picture_rate(*info), 100);
+    EXPECT_EQ(std::set(seen.begin(), seen.end()).size(), 91);
 }
 
 TEST(VideoPipe, TellsWhyThereIsNoPicture) {
