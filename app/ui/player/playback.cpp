@@ -128,7 +128,10 @@ void Playback::step(gui::Context& context, std::optional<Rect> place) {
     take_pictures(); // for what it goes on to; nothing else would wake the window for them
     controller_.tick(context.now());
     if (!controller_.media().has_picture && !failure_)
-        if (auto const text = controller_.failure_text()) failure_ = Unreadable{*text};
+        if (auto const text = controller_.failure_text()) {
+            failure_ = Unreadable{*text};
+            may_be_gone_ = true;
+        }
     ask_for_next_frame(context);
 }
 
@@ -161,6 +164,7 @@ bool Playback::awaits_first_picture() const {
 void Playback::take_end() {
     if (!pipe_) return;
     auto const text = pipe_->failure_text();
+    if (pipe_->delivered_nothing() && text) may_be_gone_ = true;
     if (pipe_->delivered_nothing() && !controller_.shown() && (text || from_the_beginning_)) {
         failure_ = text ? Failure(Unreadable{*text}) : Failure(NoPicture{});
         pipe_.reset();

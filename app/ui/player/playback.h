@@ -58,6 +58,8 @@ public:
     };
     using Failure = std::variant<NoPicture, Unreadable>;
     [[nodiscard]] std::optional<Failure> const& failure() const { return failure_; }
+    // True once after a decoder that had nothing but an error: the file may be gone.
+    [[nodiscard]] bool is_in_doubt() { return std::exchange(may_be_gone_, false); }
 
 private:
     struct PixelSize {
@@ -90,6 +92,7 @@ private:
     gui::Texture picture_;
     std::shared_ptr<aiselkwin_core::player::VideoFrame const> on_screen_; // is on that texture
     std::optional<Failure> failure_;
+    bool may_be_gone_ = false;
 };
 
 } // namespace AiSelkwin::ui

@@ -135,6 +135,19 @@ void PlayerView::play_on(gui::Context& context) {
         match(
             *failure, [&](Playback::NoPicture) { notice_ = std::string(i18n::tr("Player.NoVideo")); },
             [&](Playback::Unreadable const& reason) { say_unreadable(reason.detail); });
+    if (loaded_->playback.is_in_doubt()) look_for_file();
+}
+
+// Whoever moved it, or pulled its disk, learns why nothing moves any more.
+void PlayerView::look_for_file() {
+    loaded_->tasks.start(
+        "player-look",
+        [file = loaded_->film->path()](CancelToken const&) { return player::opening::is_there(file); },
+        [this](std::optional<bool> there) {
+            if (there.value_or(true)) return;
+            loaded_->playback.pause();
+            notice_ = i18n::tr_args("Player.Missing", {path_parts::display(loaded_->film->path())});
+        });
 }
 
 void PlayerView::show(Ui& ui) {

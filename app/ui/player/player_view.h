@@ -152,6 +152,7 @@ private:
     void set_marker(std::optional<aiselkwin_core::Duration> Markers::*which);
     void markers_changed();
     void play_on(gui::Context& context);
+    void look_for_file();
     void take_sheet(gui::Context& context);
     void show_panel(gui::Ui& ui);
     [[nodiscard]] bool ffmpeg_is_late(gui::Context& context) const;

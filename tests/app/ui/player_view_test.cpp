@@ -74,6 +74,17 @@ TEST(PlayerView, SaysWhyAFileCannotBePlayedAndOffersAnother) {
     EXPECT_TRUE(screen.is_loaded());
 }
 
+TEST(PlayerView, SaysThatTheFileIsGone) {
+    TemporaryFolder const folder;
+    auto const film = folder.path() / "film.mp4";
+    std::filesystem::copy_file(small_film(), film);
+    PlayerScreen screen;
+    screen.open(film);
+    std::filesystem::remove(film);
+    screen.player.route_command(transport::Seek{seconds(1)});
+    screen.until([&] { return screen.shows(i18n::tr_args("Player.Missing", {film.native()})); });
+}
+
 TEST(PlayerView, OpensAVideoWhereItWasLeftOnceFfmpegIsThere) {
     PlayerScreen screen;
     {
