@@ -210,11 +210,14 @@ void append_overlay(Arguments& arguments, VideoPipeRequest const& request, std::
 }
 
 // Reading every stream to nowhere beside the pictures keeps their timing right in containers whose streams
-// are only known once read.
+// are only known once read. What is read beside the subtitles tells the overlay how far they are: the sound
+// does it exactly, while pictures are stored out of their order and would hold a caption back by some.
 void append_null_outputs(Arguments& arguments, VideoPipeRequest const& request) {
     bool const all_streams = ffmpeg::run::wants_usable_map(request.source);
     if (request.overlay_subtitle) {
-        if (all_streams)
+        if (request.has_sound)
+            append(arguments, Arguments{"-map", "1:a:0"});
+        else if (all_streams)
             append(arguments, ffmpeg::run::map_args(1));
         else
             append(arguments, Arguments{"-map", "1:V:0"});

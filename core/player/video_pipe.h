@@ -31,6 +31,7 @@ struct VideoPipeRequest {
     std::uint32_t height = 0;
     ColourMatrix matrix = ColourMatrix::Bt709; // the film's
     std::uint32_t decoder_threads = 5;
+    bool has_sound = false; // the source
 };
 
 class VideoPipe {

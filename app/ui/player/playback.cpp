@@ -71,7 +71,8 @@ void Playback::obey(player::PictureOrder const& order) {
                                           .width = size_->width,
                                           .height = size_->height,
                                           .matrix = matrix_,
-                                          .decoder_threads = decoder_threads_},
+                                          .decoder_threads = decoder_threads_,
+                                          .has_sound = controller_.media().has_sound},
                                          player::PictureFormat::Yuv420p, wake_);
     if (pipe)
         pipe_ = std::move(*pipe);
