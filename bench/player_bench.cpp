@@ -59,7 +59,7 @@ void whole_film(benchmark::State& state) {
         start = Clock::now();
         auto pictures = player::VideoPipe::start(request, player::PictureFormat::Yuv420p);
         int count = 0;
-        while (pictures && pictures->frames().receive())
+        while (pictures && pictures->wait_for_next())
             ++count;
         pipe += seconds_since(start);
         if (count != 500) state.SkipWithError("pictures are missing");
@@ -84,7 +84,7 @@ void first_picture_after_a_seek(benchmark::State& state) {
         }
         start = Clock::now();
         auto pictures = player::VideoPipe::start(request, player::PictureFormat::Yuv420p);
-        if (!pictures || !pictures->frames().receive()) state.SkipWithError("no picture");
+        if (!pictures || !pictures->wait_for_next()) state.SkipWithError("no picture");
         pipe += seconds_since(start);
     }
     report(state, bare, pipe);
@@ -114,7 +114,7 @@ void memory_of_a_4k_film(benchmark::State& state) {
         auto const in_pictures = [&] { return (resident_bytes() - before) / (3840 * 2160 * 1.5); };
         for (int frame = 0; frame < 60; ++frame) {
             while (controller.wants_picture())
-                controller.push_frame(*pictures->frames().receive());
+                controller.push_frame(*pictures->wait_for_next());
             controller.tick(now += std::chrono::milliseconds(40));
             playing = std::max(playing, in_pictures());
         }

@@ -93,6 +93,7 @@ void App::frame(gui::Ui& window) {
     open_from_command_line();
     take_instance_requests();
     restore_last_video();
+    player_.step(context_);
     move_chat();
     later_outcomes_.take_in();
     choose_theme();

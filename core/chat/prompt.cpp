@@ -13,7 +13,7 @@
 
 namespace aiselkwin_core::chat::prompt {
 
-using media::timecode::format_hms;
+using media::timecode::format_hms_millis;
 
 namespace {
 
@@ -92,11 +92,11 @@ void write_markers(std::string& prompt, PromptContext const& context) {
     if (start && end)
         prompt += fmt::format("- Markers: start {}, end {} (\"between the markers\" means this range; never "
                               "ask for those times)\n",
-                              format_hms(*start), format_hms(*end));
+                              format_hms_millis(*start), format_hms_millis(*end));
     else if (start)
-        prompt += fmt::format("- Markers: start {} (the end is not set yet)\n", format_hms(*start));
+        prompt += fmt::format("- Markers: start {} (the end is not set yet)\n", format_hms_millis(*start));
     else if (end)
-        prompt += fmt::format("- Markers: end {} (the start is not set yet)\n", format_hms(*end));
+        prompt += fmt::format("- Markers: end {} (the start is not set yet)\n", format_hms_millis(*end));
 }
 
 void write_folder(std::string& prompt, PromptContext const& context) {
@@ -123,7 +123,7 @@ void write_video(std::string& prompt, PromptContext const& context, VideoFacts c
                           one_line(path_parts::display(video.path.parent_path())));
     prompt += fmt::format("- Playback position: {} (always accurate, even paused: \"here\", \"now\" and "
                           "\"this frame\" mean this position; never ask for it)\n",
-                          format_hms(context.position));
+                          format_hms_millis(context.position));
     write_markers(prompt, context);
     prompt +=
         "- Metadata, already probed (never run ffprobe; the # is the stream index for -map 0:<index>):\n";
@@ -220,7 +220,7 @@ void write_tracks(std::string& facts, std::vector<ffmpeg::probe::MediaTrack> con
 
 std::string video_facts_text(VideoFacts const& facts) {
     std::string text =
-        fmt::format("File: {}\nDuration: {}\n", file_name(facts.path), format_hms(facts.duration));
+        fmt::format("File: {}\nDuration: {}\n", file_name(facts.path), format_hms_millis(facts.duration));
     if (facts.video_codec)
         text += fmt::format("Video: {} {} {}fps\n", *facts.video_codec, facts.resolution.value_or(""),
                             facts.frame_rate ? numbers::fixed(*facts.frame_rate, 1) : "");

@@ -20,7 +20,7 @@ namespace aiselkwin_core::chat::prompt {
 
 struct VideoFacts {
     std::filesystem::path path;
-    std::uint64_t duration = 0; // in seconds
+    Duration duration;
     std::optional<std::string> video_codec;
     std::optional<std::string> resolution;
     std::optional<double> frame_rate;
@@ -36,9 +36,9 @@ struct PromptContext {
     std::vector<std::string> companions; // files of the folder that the user let the model use
     std::vector<std::string> pending;    // those that could be included
     bool folder_listed = false;
-    std::uint64_t position = 0; // in seconds, like the markers
-    std::optional<std::uint64_t> marker_start;
-    std::optional<std::uint64_t> marker_end;
+    Duration position;
+    std::optional<Duration> marker_start;
+    std::optional<Duration> marker_end;
     std::optional<std::string> speech_model; // none: not downloaded
     std::optional<std::string> display_gpu;
     std::optional<std::vector<std::string>> hardware_encoders; // none: not probed yet

@@ -4,6 +4,7 @@
 #include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/base/timecode.h"
 #include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/locate.h"
 
@@ -29,11 +30,6 @@ std::optional<double> finite_number(Json const* value) {
     auto number = json::as_number(value);
     if (auto const text = as_text(value)) number = numbers::parse_signed<double>(*text);
     return number && std::isfinite(*number) ? number : std::nullopt;
-}
-
-std::optional<Duration> seconds_value(Json const* value) {
-    auto const number = finite_number(value);
-    return number ? Duration::of_seconds(*number) : std::nullopt;
 }
 
 std::optional<std::uint64_t> count_value(Json const* value) {
@@ -71,13 +67,41 @@ bool is_single_picture(Json const& answer) {
     return format == "image2" || format.ends_with("_pipe");
 }
 
+double start_of(Json const* value) {
+    return finite_number(member(value, "start_time")).value_or(0);
+}
+
+// Matroska writes it into a tag: mkvmerge the length, everybody else the time at which the stream ends.
+std::optional<double> length_of(Json const* stream) {
+    if (auto const length = finite_number(member(stream, "duration"))) return length;
+    auto const tags = member(stream, "tags");
+    auto const text = as_text(member(tags, "DURATION"));
+    auto const time = text ? media::timecode::parse_ms(*text) : std::nullopt;
+    if (!time) return std::nullopt;
+    return member(tags, "_STATISTICS_WRITING_APP") ? time->seconds() : time->seconds() - start_of(stream);
+}
+
+// On the film's own timeline. Its container's may begin later than zero: that of a part begins where the part
+// before it ends.
+std::optional<Duration> end_of(Json const& answer, Json const* stream) {
+    auto const length = length_of(stream);
+    if (!length || *length <= 0) return std::nullopt;
+    auto const file = member(answer, "format");
+    double const start = member(stream, "start_time") ? start_of(stream) : start_of(file);
+    double const end = *length + start - start_of(file);
+    return end > 0 ? Duration::of_seconds(end) : std::nullopt;
+}
+
 Duration duration_of(Json const& answer) {
     if (is_single_picture(answer)) return {};
-    if (auto const whole = seconds_value(member(member(answer, "format"), "duration"))) return *whole;
-    Duration longest;
+    Duration latest;
     for (auto const stream : streams_of(answer))
-        longest = std::max(longest, seconds_value(member(stream, "duration")).value_or(Duration()));
-    return longest;
+        if (auto const type = as_text(member(stream, "codec_type")); type != "subtitle" && type != "data")
+            latest = std::max(latest, end_of(answer, stream).value_or(Duration()));
+    if (!latest.is_zero()) return latest;
+    auto const file = member(answer, "format");
+    auto const end = finite_number(member(file, "duration"));
+    return end ? Duration::of_seconds(*end - start_of(file)).value_or(Duration()) : Duration();
 }
 
 float sample_aspect_of(Json const* video) {
@@ -91,9 +115,8 @@ float sample_aspect_of(Json const* video) {
     return aspect >= 0.1F && aspect <= 10 ? aspect : 1; // "0:1" means unknown
 }
 
-std::optional<double> frame_rate_of(Json const& answer, Json const* video) {
-    if (is_single_picture(answer)) return std::nullopt;
-    auto const ratio = as_text(member(video, "avg_frame_rate"));
+std::optional<double> rate_of(Json const* text) {
+    auto const ratio = as_text(text);
     auto const parts = ratio ? text::split_once(*ratio, "/") : std::nullopt;
     if (!parts) return std::nullopt;
     auto const frames = numbers::parse_signed<double>(parts->first);
@@ -101,6 +124,19 @@ std::optional<double> frame_rate_of(Json const& answer, Json const* video) {
     if (!frames || !time) return std::nullopt;
     double const rate = *frames / *time;
     return std::isfinite(rate) && rate > 0 ? std::optional(rate) : std::nullopt;
+}
+
+// ffprobe's "r_frame_rate" is one at which every time of a picture can be written.
+std::optional<double> uneven_rate_of(Json const* video, std::optional<double> average) {
+    constexpr double most = 120, usual = 60; // where the times lie on no such grid, it counts milliseconds
+    auto const exact = rate_of(member(video, "r_frame_rate"));
+    if (!exact) return std::nullopt;
+    if (average) {
+        if (std::abs(*exact / *average - 1) < 0.0005) return std::nullopt;
+        for (double const counted : {1.25, 2.0, 2.5}) // fields, or pictures that are shown again
+            if (std::abs(*exact / *average / counted - 1) < 0.005) return std::nullopt;
+    }
+    return *exact <= most ? *exact : std::max(usual, average.value_or(0));
 }
 
 // Newer files carry the rotation as side data, older ones as a tag.
@@ -149,7 +185,10 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
         info.resolution = fmt::format("{}x{}", as_unsigned(member(video, "width")).value_or(0),
                                       as_unsigned(member(video, "height")).value_or(0));
         info.sample_aspect = sample_aspect_of(video);
-        info.frame_rate = frame_rate_of(answer, video);
+        if (!is_single_picture(answer)) {
+            info.frame_rate = rate_of(member(video, "avg_frame_rate"));
+            info.uneven_rate = uneven_rate_of(video, info.frame_rate);
+        }
         info.rotation = rotation_of(video);
         info.color_space = as_text(member(video, "color_space"));
     }
@@ -161,13 +200,22 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
     return info;
 }
 
-// On the container's timeline, which may begin later than zero.
-std::optional<Duration> picture_end_of(Json const& answer) {
-    auto const video = video_stream(answer);
-    auto const length = finite_number(member(video, "duration"));
-    if (!length || *length <= 0) return std::nullopt;
-    double const start = finite_number(member(member(answer, "format"), "start_time")).value_or(0);
-    double const end = *length + finite_number(member(video, "start_time")).value_or(start) - start;
+// Where nothing in a file tells its length, the last packet does. Recordings of a browser are such.
+std::optional<Duration> end_of_last_packet(fs::path const& ffprobe, fs::path const& file,
+                                           Json const& answer) {
+    constexpr std::chrono::seconds longest(2); // somebody waits for the film
+    auto arguments = confined_input(file, {"-v", "quiet", "-read_intervals", "99999999%", "-show_entries",
+                                           "packet=pts_time,duration_time", "-print_format", "json"});
+    auto const run = process::run_captured({.program = ffprobe, .arguments = std::move(arguments)}, longest);
+    if (!run || !run->success) return std::nullopt;
+    auto const read = json::parse(run->stdout_text, json::DuplicateKeys::LastWins);
+    auto const packets = read ? member(*read, "packets") : nullptr;
+    if (!packets || !packets->is_array()) return std::nullopt;
+    double end = 0;
+    for (auto const& packet : *packets)
+        end = std::max(end, finite_number(member(packet, "pts_time")).value_or(0) +
+                                finite_number(member(packet, "duration_time")).value_or(0));
+    end -= start_of(member(answer, "format"));
     return end > 0 ? Duration::of_seconds(end) : std::nullopt;
 }
 
@@ -212,13 +260,17 @@ std::expected<MediaInfo, ProbeError> probe_media_info(fs::path const& ffprobe, f
 std::expected<PlayerProbe, ProbeError> probe_for_player(fs::path const& ffprobe, fs::path const& file) {
     auto const text = TRY(ffprobe_json(ffprobe, file));
     auto const answer = TRY(parse_answer(text));
-    return PlayerProbe{info_of(answer, file), picture_end_of(answer)};
+    PlayerProbe probe{info_of(answer, file), end_of(answer, video_stream(answer))};
+    if (probe.info.duration.is_zero() && !is_single_picture(answer))
+        probe.info.duration = end_of_last_packet(ffprobe, file, answer).value_or(Duration());
+    return probe;
 }
 
 std::optional<Duration> probe_duration(fs::path const& ffprobe, fs::path const& file) {
     auto const text = ffprobe_json(ffprobe, file);
     auto const answer = text ? parse_answer(*text) : std::unexpected(text.error());
-    return answer ? seconds_value(member(video_stream(*answer), "duration")) : std::nullopt;
+    auto const length = answer ? length_of(video_stream(*answer)) : std::nullopt;
+    return length ? Duration::of_seconds(*length) : std::nullopt;
 }
 
 std::optional<MediaInfo> probe_with_program(fs::path const& ffprobe, fs::path const& file,

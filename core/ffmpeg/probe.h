@@ -39,8 +39,9 @@ struct MediaInfo {
     std::optional<std::string> video_codec;
     std::optional<std::string> resolution; // "1920x1080" as stored, before aspect ratio and rotation
     float sample_aspect = 1;
-    std::optional<double> frame_rate;
-    std::uint16_t rotation = 0;             // 0, 90, 180 or 270
+    std::optional<double> frame_rate;  // on average
+    std::optional<double> uneven_rate; // where the distances differ: each picture has its place at this one
+    std::uint16_t rotation = 0;        // 0, 90, 180 or 270
     std::optional<std::string> color_space; // ffprobe's name of the colour matrix: "bt709", "smpte170m"
     std::vector<MediaTrack> audio_tracks;
     std::vector<MediaTrack> subtitle_tracks;

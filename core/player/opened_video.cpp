@@ -20,12 +20,6 @@ namespace fs = std::filesystem;
 
 constexpr log::Logger logger{"aiselkwin_core::player::opened_video"};
 
-bool is_file(fs::path const& path) {
-    std::error_code error;
-    auto const type = fs::status(path, error).type();
-    return !error && type != fs::file_type::not_found && type != fs::file_type::directory;
-}
-
 void look_around(OpenedVideo& video) {
     if (!video.folder) return;
     auto const names = media::extensions::list_media(*video.folder);
@@ -83,13 +77,23 @@ opening::Answer opened(opening::Question const& question, ffmpeg::locate::Ffmpeg
 
 } // namespace
 
+FrameRate picture_rate(ffmpeg::probe::MediaInfo const& media) {
+    return video_frame::exact_rate(media.uneven_rate ? media.uneven_rate : media.frame_rate);
+}
+
 bool same_film(OpenedVideo const* one, OpenedVideo const* other) {
     if (!one || !other) return one == other;
     return path_parts::same(one->path(), other->path());
 }
 
+bool opening::is_there(fs::path const& video) {
+    std::error_code error;
+    auto const type = fs::status(video, error).type();
+    return !error && type != fs::file_type::not_found && type != fs::file_type::directory;
+}
+
 opening::Answer opening::open(Question const& question, Sender<IsThere> const& progress) {
-    if (!is_file(question.video)) return IsMissing{};
+    if (!is_there(question.video)) return IsMissing{};
     progress.send({});
     std::optional<Probe> probe;
     auto ffmpeg = question.ffmpeg;

@@ -8,6 +8,7 @@
 #include "core/ffmpeg/locate.h"
 #include "core/ffmpeg/probe.h"
 #include "core/media/companions.h"
+#include "core/player/video_frame.h"
 
 #include <filesystem>
 #include <memory>
@@ -30,6 +31,9 @@ struct OpenedVideo {
     [[nodiscard]] std::filesystem::path const& path() const { return media.path; }
 };
 
+// At which the player decodes it.
+FrameRate picture_rate(ffmpeg::probe::MediaInfo const& media);
+
 // The same path means the same film, also after it was opened again. Nothing is the same as nothing.
 bool same_film(OpenedVideo const* one, OpenedVideo const* other);
 
@@ -51,6 +55,7 @@ struct NothingToPlay {}; // neither a picture nor a sound
 using Answer =
     std::variant<std::shared_ptr<OpenedVideo const>, IsMissing, NoFfmpeg, Unreadable, NothingToPlay>;
 
+bool is_there(std::filesystem::path const& video); // asks the disk
 // Blocks for as long as the disk, ffprobe and the search for ffmpeg need.
 Answer open(Question const& question, Sender<IsThere> const& progress);
 

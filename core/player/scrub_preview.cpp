@@ -38,12 +38,13 @@ void remove_file(fs::path const& path) {
     fs::remove(path, ignored);
 }
 
-// Key frames only: a sheet of a long film takes seconds instead of minutes. The last one, which may be the only
-// one, counts although nothing follows it, and stands for all the rest: the film's end would be black.
+// Key frames only: a sheet of a long film takes seconds instead of minutes, and a third of them with one thread,
+// since several hand every skipped picture around. The last one, which may be the only one, counts although
+// nothing follows it, and stands for all the rest: the film's end would be black.
 thumbs::PictureRun run_for(fs::path const& ffmpeg, fs::path const& video, Duration duration,
                            std::chrono::steady_clock::duration limit) {
     return {.ffmpeg = ffmpeg,
-            .input_options = {"-skip_frame", "nokey"},
+            .input_options = {"-threads", "1", "-skip_frame", "nokey"},
             .video = video,
             .filter = fmt::format("fps={}:eof_action=pass,tpad=stop=100:stop_mode=clone,"
                                   "scale=160:90:force_original_aspect_ratio=decrease,"

@@ -44,75 +44,107 @@ std::expected<bool, process::SystemError> fill(std::span<std::byte> buffer,
 
 std::expected<void, process::SystemError> read_pictures(platform::Descriptor const& from, std::size_t size,
                                                         VideoPipeRequest const& request, PictureFormat format,
-                                                        Sender<VideoFrame> const& frames,
-                                                        CancelToken const& stop) {
+                                                        auto const& deliver) {
     for (std::uint64_t number = 0;; ++number) {
         PixelBuffer pixels(size);
         if (!TRY(fill(pixels.bytes(), from))) return {};
-        if (!frames.send({.pixels = std::move(pixels),
-                          .format = format,
-                          .matrix = request.matrix,
-                          .width = request.width,
-                          .height = request.height,
-                          .pts = request.start + video_frame::start_of(number, request.frame_rate),
-                          .tag = request.tag},
-                         stop))
-            throw Cancelled{};
+        deliver(VideoFrame{.pixels = std::move(pixels),
+                           .format = format,
+                           .matrix = request.matrix,
+                           .width = request.width,
+                           .height = request.height,
+                           .pts = request.start + video_frame::start_of(number, request.frame_rate),
+                           .tag = request.tag});
     }
+}
+
+// Until the last picture. What went wrong, if anything did.
+std::optional<std::string> decode(VideoPipeRequest const& request, PictureFormat format, auto const& deliver,
+                                  CancelToken const& stop) {
+    auto const size = bytes_of(format, request.width, request.height);
+    if (!size || request.frame_rate.numerator == 0)
+        return fmt::format("no {} picture of {}x{} pixels", name_of(format), request.width, request.height);
+    throw_if_cancelled(stop); // the next seek came first
+    auto child =
+        process::spawn_child(pipe_run::command(request.ffmpeg, video_pipe::build_command(request, format)));
+    if (!child) return fmt::format("ffmpeg could not start: {}", child.error().text());
+    return pipe_run::read_to_end(
+        std::move(*child), "pictures",
+        [&](auto const& output) { return read_pictures(output, *size, request, format, deliver); }, stop);
 }
 
 } // namespace
 
-struct VideoPipe::Running {
-    Receiver<VideoFrame> frames;
-    std::shared_ptr<pipe_run::FailureText> failure = std::make_shared<pipe_run::FailureText>();
-    CancelFlag stop;
-    Thread thread;
+struct VideoPipe::Shared {
+    pipe_run::FailureText failure;
+    std::atomic<bool> delivered = false;
+    std::atomic<bool> hungry = true; // the window found nothing, and waits to be woken
+};
 
-    ~Running() {
-        stop.request_stop();
-        thread.join();
+namespace {
+
+// However the pipe's thread ends: the window waits for another picture, or for the end.
+struct Finish {
+    Sender<VideoFrame>& pictures;
+    Wake const& wake;
+    ~Finish() {
+        pictures.close();
+        wake();
     }
 };
 
-VideoPipe::VideoPipe(std::unique_ptr<Running> running) : running_(std::move(running)) {}
-VideoPipe::VideoPipe(VideoPipe&&) noexcept = default;
-VideoPipe& VideoPipe::operator=(VideoPipe&&) noexcept = default;
-VideoPipe::~VideoPipe() = default;
+} // namespace
 
-Receiver<VideoFrame>& VideoPipe::frames() {
-    return running_->frames;
+std::expected<VideoPipe, ThreadError> VideoPipe::start(VideoPipeRequest request, PictureFormat format,
+                                                       Wake wake) {
+    VideoPipe pipe(std::make_shared<Shared>());
+    auto [sender, receiver] = channel<VideoFrame>({}, waiting_pictures);
+    pipe.pictures_ = std::move(receiver);
+    auto const thread =
+        start_thread("video-pipe", [request = std::move(request), format, pictures = std::move(sender),
+                                    shared = pipe.shared_, wake = std::move(wake),
+                                    stop = pipe.stop_.get_token()]() mutable {
+            Finish const finish{pictures, wake};
+            auto const deliver = [&](VideoFrame picture) {
+                shared->delivered = true;
+                if (!pictures.send(std::move(picture), stop)) throw Cancelled{};
+                if (shared->hungry.exchange(false)) wake();
+            };
+            if (auto failed = decode(request, format, deliver, stop))
+                shared->failure.report(logger, "video", std::move(*failed));
+        });
+    if (!thread) return std::unexpected(thread.error());
+    return pipe;
+}
+
+VideoPipe& VideoPipe::operator=(VideoPipe&& other) noexcept {
+    std::swap(shared_, other.shared_);
+    std::swap(pictures_, other.pictures_);
+    std::swap(stop_, other.stop_);
+    return *this;
+}
+
+VideoPipe::~VideoPipe() {
+    stop_.request_stop();
+}
+
+std::expected<VideoFrame, Nothing> VideoPipe::next() {
+    auto picture = pictures_.try_receive();
+    if (picture || picture.error() == Nothing::Closed) return picture;
+    shared_->hungry = true;
+    return pictures_.try_receive(); // one may have come before the thread could see the wish
+}
+
+std::optional<VideoFrame> VideoPipe::wait_for_next() {
+    return pictures_.receive();
 }
 
 std::optional<std::string> VideoPipe::failure_text() const {
-    return running_->failure->get();
+    return shared_->failure.get();
 }
 
-std::expected<VideoPipe, VideoPipeError> VideoPipe::start(VideoPipeRequest request, PictureFormat format) {
-    auto const size = bytes_of(format, request.width, request.height);
-    if (!size || request.frame_rate.numerator == 0)
-        return std::unexpected(VideoPipeError{
-            fmt::format("no {} picture of {}x{} pixels", name_of(format), request.width, request.height)});
-    auto child =
-        process::spawn_child(pipe_run::command(request.ffmpeg, video_pipe::build_command(request, format)));
-    if (!child) return std::unexpected(VideoPipeError{child.error().text()});
-
-    auto running = std::make_unique<Running>();
-    auto [sender, frames] = channel<VideoFrame>({}, waiting_pictures);
-    running->frames = std::move(frames);
-    auto thread = start_thread("video-pipe", [child = std::move(*child), size = *size,
-                                              request = std::move(request), format,
-                                              sender = std::move(sender), failure = running->failure,
-                                              stop = running->stop.get_token()]() mutable {
-        auto failed = pipe_run::read_to_end(
-            std::move(child), "pictures",
-            [&](auto const& output) { return read_pictures(output, size, request, format, sender, stop); },
-            stop);
-        if (failed) failure->report(logger, "video", std::move(*failed));
-    });
-    if (!thread) return std::unexpected(VideoPipeError{thread.error().detail});
-    running->thread = *thread;
-    return VideoPipe(std::move(running));
+bool VideoPipe::delivered_nothing() const {
+    return !shared_->delivered;
 }
 
 namespace video_pipe {
@@ -178,11 +210,14 @@ void append_overlay(Arguments& arguments, VideoPipeRequest const& request, std::
 }
 
 // Reading every stream to nowhere beside the pictures keeps their timing right in containers whose streams
-// are only known once read.
+// are only known once read. What is read beside the subtitles tells the overlay how far they are: the sound
+// does it exactly, while pictures are stored out of their order and would hold a caption back by some.
 void append_null_outputs(Arguments& arguments, VideoPipeRequest const& request) {
     bool const all_streams = ffmpeg::run::wants_usable_map(request.source);
     if (request.overlay_subtitle) {
-        if (all_streams)
+        if (request.has_sound)
+            append(arguments, Arguments{"-map", "1:a:0"});
+        else if (all_streams)
             append(arguments, ffmpeg::run::map_args(1));
         else
             append(arguments, Arguments{"-map", "1:V:0"});

@@ -2,10 +2,12 @@
 
 // Turns a film into raw pictures of one size and rate, from a position to the end, by one ffmpeg child. At
 // most four pictures wait for their consumer; one that stops taking them stops the decoder. A pipe never
-// seeks: a new position is a new pipe.
+// seeks: a new position is a new pipe. Starting and stopping never wait: both happen on the window's thread.
 
+#include "core/base/cancel.h"
 #include "core/base/channel.h"
 #include "core/base/duration.h"
+#include "core/base/thread.h"
 #include "core/player/video_frame.h"
 
 #include <cstdint>
@@ -29,30 +31,30 @@ struct VideoPipeRequest {
     std::uint32_t height = 0;
     ColourMatrix matrix = ColourMatrix::Bt709; // the film's
     std::uint32_t decoder_threads = 5;
-};
-
-struct VideoPipeError {
-    std::string detail; // "no yuv420p picture of 641x360 pixels"
+    bool has_sound = false; // the source
 };
 
 class VideoPipe {
 public:
-    // Returns once ffmpeg runs, which takes about a millisecond. Pictures of planes need an even width and
-    // height.
-    [[nodiscard]] static std::expected<VideoPipe, VideoPipeError> start(VideoPipeRequest request,
-                                                                        PictureFormat format);
-    VideoPipe(VideoPipe&&) noexcept;
-    VideoPipe& operator=(VideoPipe&&) noexcept;
-    ~VideoPipe(); // ends ffmpeg and waits until it is gone
+    // Pictures of planes need an even width and height. The window is woken when it found nothing before.
+    [[nodiscard]] static std::expected<VideoPipe, ThreadError> start(VideoPipeRequest request,
+                                                                     PictureFormat format, Wake wake = {});
+    VideoPipe(VideoPipe&&) noexcept = default;
+    VideoPipe& operator=(VideoPipe&& other) noexcept;
+    ~VideoPipe(); // ffmpeg and the pipe's thread end by themselves, within milliseconds
 
     // Closed after the last picture; only then is the failure settled.
-    [[nodiscard]] Receiver<VideoFrame>& frames();
+    [[nodiscard]] std::expected<VideoFrame, Nothing> next();
+    [[nodiscard]] std::optional<VideoFrame> wait_for_next(); // for whoever has no window to keep moving
     [[nodiscard]] std::optional<std::string> failure_text() const;
+    [[nodiscard]] bool delivered_nothing() const;
 
 private:
-    struct Running;
-    explicit VideoPipe(std::unique_ptr<Running> running);
-    std::unique_ptr<Running> running_;
+    struct Shared;
+    explicit VideoPipe(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
+    std::shared_ptr<Shared> shared_;
+    Receiver<VideoFrame> pictures_;
+    CancelFlag stop_;
 };
 
 namespace video_pipe {

@@ -29,15 +29,14 @@ constexpr char const* turn_task = "slk-turn";
 chat::prompt::PromptContext prompt_of(PlayerState const& player, Companions::FolderScan const& beside) {
     chat::prompt::PromptContext prompt{.audio_tracks = player.audio_tracks,
                                        .subtitle_tracks = player.subtitle_tracks,
-                                       .position = static_cast<std::uint64_t>(player.position.seconds()),
+                                       .position = player.position,
+                                       .marker_start = player.markers.start,
+                                       .marker_end = player.markers.end,
                                        .display_gpu = player.display_gpu};
-    auto const whole = [](core::Duration time) { return static_cast<std::uint64_t>(time.seconds()); };
-    if (player.markers.start) prompt.marker_start = whole(*player.markers.start);
-    if (player.markers.end) prompt.marker_end = whole(*player.markers.end);
     if (!player.film) return prompt;
     auto const& media = player.film->media;
     prompt.video = chat::prompt::VideoFacts{.path = media.path,
-                                            .duration = whole(media.duration),
+                                            .duration = media.duration,
                                             .video_codec = media.video_codec,
                                             .resolution = media.resolution,
                                             .frame_rate = media.frame_rate,

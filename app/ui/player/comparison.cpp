@@ -16,8 +16,6 @@ using namespace transport;
 namespace {
 
 constexpr log::Logger logger{"AiSelkwin::ui::compare_view"};
-// Whatever the films' own are: two decoders run at once, and their pictures have to meet.
-constexpr player::FrameRate rate{25, 1};
 constexpr std::uint32_t decoded_width = 640, decoded_height = 360;
 constexpr std::size_t most_pairs = 64; // more than the controller goes back by
 
@@ -28,7 +26,7 @@ player::PlayerMedia clock_of(Comparison::Films const& films) {
             .source = films.after.file,
             .duration = films.length,
             .picture_end = {},
-            .frame_rate = rate};
+            .frame_rate = films.rate};
 }
 
 } // namespace
@@ -56,47 +54,48 @@ TransportSnapshot Comparison::snapshot() const {
 void Comparison::follow(player::PictureOrder const& order) {
     if (std::holds_alternative<player::KeepPictures>(order)) return;
     for (auto& side : sides_)
-        side.feed.reset();
+        side.pipe.reset();
     auto const* const start_at = std::get_if<player::StartPictures>(&order);
     if (!start_at) return;
     pairs_.clear();
     count_ = 0;
     over_ = false;
-    feed_start_ = start_at->from;
+    pairs_start_ = start_at->from;
     generation_ = start_at->generation;
     for (auto& side : sides_) {
         side.next = side.last = nullptr;
         bool const is_film = &side == &sides_[Before];
-        side.feed = start(side.film, feed_start_ + (is_film ? offset_.value_or(Duration()) : Duration()),
+        side.pipe = start(side.film, pairs_start_ + (is_film ? offset_.value_or(Duration()) : Duration()),
                           generation_);
     }
 }
 
-std::optional<VideoFeed> Comparison::start(Half const& film, Duration from, std::uint64_t generation) const {
-    auto feed = VideoFeed::start({.ffmpeg = ffmpeg_,
-                                  .source = film.file,
-                                  .overlay_subtitle = {},
-                                  .start = from,
-                                  .frame_rate = rate,
-                                  .tag = generation,
-                                  .width = decoded_width,
-                                  .height = decoded_height,
-                                  .matrix = film.matrix,
-                                  .decoder_threads = film.decoder_threads},
-                                 wake_);
-    if (feed) return *std::move(feed);
-    logger.warn("a half of the comparison could not start ({})", feed.error().detail);
+std::optional<player::VideoPipe> Comparison::start(Half const& film, Duration from,
+                                                   std::uint64_t generation) const {
+    auto pipe = player::VideoPipe::start({.ffmpeg = ffmpeg_,
+                                          .source = film.file,
+                                          .overlay_subtitle = {},
+                                          .start = from,
+                                          .frame_rate = controller_.media().frame_rate,
+                                          .tag = generation,
+                                          .width = decoded_width,
+                                          .height = decoded_height,
+                                          .matrix = film.matrix,
+                                          .decoder_threads = film.decoder_threads},
+                                         player::PictureFormat::Yuv420p, wake_);
+    if (pipe) return *std::move(pipe);
+    logger.warn("a half of the comparison could not start ({})", pipe.error().detail);
     return std::nullopt;
 }
 
-void Comparison::advance(gui::Context& context) {
+void Comparison::step(gui::Context& context) {
     take_pairs();
     if (over_) follow(controller_.picture_ended());
     follow(controller_.go_on());
     take_pairs(); // for what it goes on to: nothing else would wake the window for them
-    if (controller_.tick(context.now())) upload(context);
+    controller_.tick(context.now());
     if (!controller_.is<player::Playing>()) return;
-    double const interval = 1. * rate.denominator / rate.numerator;
+    double const interval = controller_.start_of_frame(1).seconds();
     double const next = interval - std::fmod(controller_.position().seconds(), interval);
     context.repaint_after(gui::Seconds(std::max(next, 0.001)));
 }
@@ -105,8 +104,8 @@ void Comparison::take_pairs() {
     while (!over_ && controller_.wants_picture()) {
         for (auto& side : sides_)
             take_next(side);
-        if (std::ranges::any_of(sides_, [](Side const& side) { return side.feed && !side.next; })) return;
-        auto const at = feed_start_ + controller_.start_of_frame(count_);
+        if (std::ranges::any_of(sides_, [](Side const& side) { return side.pipe && !side.next; })) return;
+        auto const at = pairs_start_ + controller_.start_of_frame(count_);
         if ((over_ = is_over(at))) return;
         for (auto& side : sides_)
             if (side.next) side.last = std::exchange(side.next, nullptr);
@@ -118,11 +117,11 @@ void Comparison::take_pairs() {
 }
 
 void Comparison::take_next(Side& side) const {
-    if (!side.feed || side.next) return;
-    if (auto picture = side.feed->next())
+    if (!side.pipe || side.next) return;
+    if (auto picture = side.pipe->next())
         side.next = std::make_shared<player::VideoFrame const>(*std::move(picture));
     else if (picture.error() == Nothing::Closed)
-        side.feed.reset();
+        side.pipe.reset();
 }
 
 // The result says when: the film goes on after the part that it was made of. Only where the result shows
@@ -134,6 +133,7 @@ bool Comparison::is_over(Duration next) const {
 
 void Comparison::upload(gui::Context& context) {
     auto const& now = controller_.shown();
+    if (!now) return;
     auto const pair = std::ranges::find_if(
         pairs_, [&](Pair const& one) { return one.at == now->pts && one.generation == now->tag; });
     if (pair == pairs_.end()) return;

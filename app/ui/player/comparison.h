@@ -6,8 +6,8 @@
 
 #include "app/gui/ui.h"
 #include "app/ui/player/transport.h"
-#include "app/ui/player/video_feed.h"
 #include "core/player/controller.h"
+#include "core/player/video_pipe.h"
 
 #include <array>
 #include <cstdint>
@@ -34,23 +34,26 @@ public:
         Duration length;                 // of the result
         std::optional<Duration> offset;  // the film's time at which the result begins
         std::optional<Duration> left_at; // where the player stands meanwhile
+        // Of both, whatever their own are: two decoders run at once, and their pictures have to meet.
+        aiselkwin_core::player::FrameRate rate{25, 1};
     };
     Comparison(Films films, aiselkwin_core::Wake wake);
 
     void obey(TransportCommand const& command);
     [[nodiscard]] transport::TransportSnapshot snapshot() const; // for the bar under it
+    void step(gui::Context& context);                            // once a frame, whether it is shown or not
     bool show(gui::Ui& ui);                                      // false once the user leaves it
 
 private:
     using Picture = std::shared_ptr<aiselkwin_core::player::VideoFrame const>;
     struct Side {
         Half film;
-        std::optional<VideoFeed> feed{}; // none: it has ended
-        Picture next{};                  // waits for its partner
-        Picture last{};                  // stands when no other comes
+        std::optional<aiselkwin_core::player::VideoPipe> pipe{}; // none: it has ended
+        Picture next{};                                          // waits for its partner
+        Picture last{};                                          // stands when no other comes
         Picture shown{};
         gui::Texture texture{};
-        [[nodiscard]] bool failed() const { return !feed && !last && !shown; }
+        [[nodiscard]] bool failed() const { return !pipe && !last && !shown; }
     };
     struct Pair {
         Duration at; // by the result's clock
@@ -59,8 +62,8 @@ private:
     };
 
     void follow(aiselkwin_core::player::PictureOrder const& order);
-    std::optional<VideoFeed> start(Half const& film, Duration from, std::uint64_t generation) const;
-    void advance(gui::Context& context);
+    std::optional<aiselkwin_core::player::VideoPipe> start(Half const& film, Duration from,
+                                                           std::uint64_t generation) const;
     void take_pairs();
     void take_next(Side& side) const;
     [[nodiscard]] bool is_over(Duration next) const;
@@ -77,7 +80,7 @@ private:
     aiselkwin_core::player::PlayerController controller_; // its pictures are only the times of pairs
     std::array<Side, 2> sides_;                           // before and after
     std::deque<Pair> pairs_;                              // as many as the controller may show again
-    Duration feed_start_;
+    Duration pairs_start_;
     std::uint64_t generation_ = 0;
     std::uint64_t count_ = 0; // of this generation's pairs
     bool over_ = false;

@@ -41,7 +41,7 @@ Playback::Playback(Film film, std::optional<player::SoundLink> sound, std::uint6
                    Wake wake)
     : controller_(std::move(film.media), std::move(sound), generation_floor), matrix_(film.matrix),
       decoder_threads_(film.decoder_threads), wake_(std::move(wake)) {
-    if (!controller_.media().has_picture) obey(controller_.start()); // a picture waits for its size
+    obey(controller_.start());
 }
 
 void Playback::burn_in(std::optional<std::uint32_t> subtitle_stream) {
@@ -52,26 +52,32 @@ void Playback::burn_in(std::optional<std::uint32_t> subtitle_stream) {
 
 void Playback::obey(player::PictureOrder const& order) {
     if (std::holds_alternative<player::KeepPictures>(order)) return;
-    feed_.reset();
-    feed_over_ = false;
+    pipe_.reset();
+    pipe_over_ = false;
+    awaits_size_.reset();
     auto const* const start = std::get_if<player::StartPictures>(&order);
-    if (!start || !size_) return;
+    if (!start) return;
+    if (!size_) {
+        awaits_size_ = *start;
+        return;
+    }
     from_the_beginning_ = start->from.is_zero();
-    auto feed = VideoFeed::start({.ffmpeg = controller_.media().ffmpeg,
-                                  .source = controller_.media().source,
-                                  .overlay_subtitle = burnt_in_,
-                                  .start = start->from,
-                                  .frame_rate = controller_.media().frame_rate,
-                                  .tag = start->generation,
-                                  .width = size_->width,
-                                  .height = size_->height,
-                                  .matrix = matrix_,
-                                  .decoder_threads = decoder_threads_},
-                                 wake_);
-    if (feed)
-        feed_ = std::move(*feed);
+    auto pipe = player::VideoPipe::start({.ffmpeg = controller_.media().ffmpeg,
+                                          .source = controller_.media().source,
+                                          .overlay_subtitle = burnt_in_,
+                                          .start = start->from,
+                                          .frame_rate = controller_.media().frame_rate,
+                                          .tag = start->generation,
+                                          .width = size_->width,
+                                          .height = size_->height,
+                                          .matrix = matrix_,
+                                          .decoder_threads = decoder_threads_,
+                                          .has_sound = controller_.media().has_sound},
+                                         player::PictureFormat::Yuv420p, wake_);
+    if (pipe)
+        pipe_ = std::move(*pipe);
     else
-        failure_ = Unreadable{feed.error().detail};
+        failure_ = Unreadable{pipe.error().detail};
 }
 
 // In pixels, within what the graphics card can show, and even, since two points share a colour.
@@ -92,48 +98,57 @@ std::optional<Playback::PixelSize> Playback::wanted_size(gui::Context const& con
 // A window that is being resized would start a decoder for each size on the way: wait until it rests.
 void Playback::adapt_size(gui::Context& context, std::optional<Rect> place) {
     constexpr gui::Seconds rest{0.25};
-    if (!controller_.media().has_picture || controller_.is<player::Ended>() || failure_) return;
+    if (!controller_.media().has_picture || failure_) return;
     auto const size = wanted_size(context, place);
+    if (size && !size_) {
+        size_ = size;
+        if (awaits_size_) obey(*std::exchange(awaits_size_, std::nullopt));
+    }
+    if (controller_.is<player::Ended>()) return;
     auto const differs = [](std::uint32_t from, std::uint32_t to) {
         auto const apart = from > to ? from - to : to - from;
         return apart >= 16 && apart * 20ull >= from;
     };
-    if (size && !feed_) return restart(*size);
     if (!size || (!differs(size_->width, size->width) && !differs(size_->height, size->height))) {
         resize_.reset();
         return;
     }
     if (!resize_ || resize_->to != *size) resize_ = {.to = *size, .since = context.now()};
     auto const waited = gui::Seconds(context.now() - resize_->since);
-    if (waited >= rest)
-        restart(*size);
-    else
-        context.repaint_after(rest - waited);
-}
-
-void Playback::restart(PixelSize size) {
+    if (waited < rest) return context.repaint_after(rest - waited);
     resize_.reset();
     size_ = size;
     obey(controller_.restart());
 }
 
-bool Playback::advance(gui::Context& context) {
+void Playback::step(gui::Context& context, std::optional<Rect> place) {
+    adapt_size(context, place);
     take_pictures();
-    if (feed_over_) take_end();
+    if (pipe_over_) take_end();
     obey(controller_.go_on());
     take_pictures(); // for what it goes on to; nothing else would wake the window for them
-    bool const changed = controller_.tick(context.now());
-    if (changed) show_frame(context, picture_, "player-frame", controller_.shown());
+    controller_.tick(context.now());
     if (!controller_.media().has_picture && !failure_)
-        if (auto const text = controller_.failure_text()) failure_ = Unreadable{*text};
-    return changed;
+        if (auto const text = controller_.failure_text()) {
+            failure_ = Unreadable{*text};
+            may_be_gone_ = true;
+        }
+    ask_for_next_frame(context);
+}
+
+bool Playback::show_newest(gui::Context& context) {
+    auto const& newest = controller_.shown();
+    if (!newest || newest == on_screen_) return false;
+    on_screen_ = newest;
+    show_frame(context, picture_, "player-frame", newest);
+    return true;
 }
 
 void Playback::take_pictures() {
-    while (feed_ && controller_.wants_picture()) {
-        auto picture = feed_->next();
+    while (pipe_ && controller_.wants_picture()) {
+        auto picture = pipe_->next();
         if (!picture) {
-            feed_over_ = picture.error() == Nothing::Closed;
+            pipe_over_ = picture.error() == Nothing::Closed;
             return;
         }
         controller_.push_frame(std::move(*picture));
@@ -141,17 +156,19 @@ void Playback::take_pictures() {
 }
 
 bool Playback::awaits_first_picture() const {
-    return controller_.media().has_picture && !picture_ && !feed_over_ && !controller_.is<player::Ended>();
+    return controller_.media().has_picture && !controller_.shown() && !pipe_over_ &&
+           !controller_.is<player::Ended>();
 }
 
 // A file that never gave a picture cannot be played. One that breaks later plays on with what it has, and one
 // that was opened past its last picture has its sound.
 void Playback::take_end() {
-    if (!feed_) return;
-    auto const text = feed_->failure();
-    if (!feed_->delivered() && !picture_ && (text || from_the_beginning_)) {
+    if (!pipe_) return;
+    auto const text = pipe_->failure_text();
+    if (pipe_->delivered_nothing() && text) may_be_gone_ = true;
+    if (pipe_->delivered_nothing() && !controller_.shown() && (text || from_the_beginning_)) {
         failure_ = text ? Failure(Unreadable{*text}) : Failure(NoPicture{});
-        feed_.reset();
+        pipe_.reset();
     } else {
         obey(controller_.picture_ended());
     }

@@ -1,16 +1,18 @@
 #pragma once
 
-// One opened video as it plays: keeps the engine, its picture feed and the picture on the screen together.
+// One opened video as it plays: keeps the engine, its picture pipe and the picture on the screen together.
 // The decoded size follows the size at which the picture is shown.
 
 #include "app/gui/context.h"
-#include "app/ui/player/video_feed.h"
 #include "core/player/controller.h"
+#include "core/player/video_pipe.h"
 
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
+#include <variant>
 
 namespace AiSelkwin::ui {
 
@@ -42,10 +44,10 @@ public:
         obey(controller_.attach_sound(std::move(link)));
     }
 
-    // Once a frame, in this order. `place` is where the picture is shown.
-    void adapt_size(gui::Context& context, std::optional<gui::Rect> place);
-    bool advance(gui::Context& context); // true: another picture is on the screen
-    void ask_for_next_frame(gui::Context& context) const;
+    // Once a frame, whether it is shown or not. `place` is where its picture belongs.
+    void step(gui::Context& context, std::optional<gui::Rect> place);
+    // When it is drawn. True: another picture is on the screen.
+    bool show_newest(gui::Context& context);
 
     [[nodiscard]] gui::Texture const& picture() const { return picture_; }
     [[nodiscard]] bool awaits_first_picture() const;
@@ -56,6 +58,8 @@ public:
     };
     using Failure = std::variant<NoPicture, Unreadable>;
     [[nodiscard]] std::optional<Failure> const& failure() const { return failure_; }
+    // True once after a decoder that had nothing but an error: the file may be gone.
+    [[nodiscard]] bool is_in_doubt() { return std::exchange(may_be_gone_, false); }
 
 private:
     struct PixelSize {
@@ -69,7 +73,8 @@ private:
     };
     static std::optional<PixelSize> wanted_size(gui::Context const& context, std::optional<gui::Rect> place);
     void obey(aiselkwin_core::player::PictureOrder const& order);
-    void restart(PixelSize size);
+    void adapt_size(gui::Context& context, std::optional<gui::Rect> place);
+    void ask_for_next_frame(gui::Context& context) const;
     void take_pictures();
     void take_end();
 
@@ -78,13 +83,16 @@ private:
     std::uint32_t decoder_threads_;
     aiselkwin_core::Wake wake_;
     std::optional<std::uint32_t> burnt_in_;
-    std::optional<VideoFeed> feed_;
-    bool feed_over_ = false;
-    bool from_the_beginning_ = true; // the feed
+    std::optional<aiselkwin_core::player::VideoPipe> pipe_;
+    bool pipe_over_ = false;
+    bool from_the_beginning_ = true; // the pipe
+    std::optional<aiselkwin_core::player::StartPictures> awaits_size_;
     std::optional<PixelSize> size_;
     std::optional<Resize> resize_;
     gui::Texture picture_;
+    std::shared_ptr<aiselkwin_core::player::VideoFrame const> on_screen_; // is on that texture
     std::optional<Failure> failure_;
+    bool may_be_gone_ = false;
 };
 
 } // namespace AiSelkwin::ui

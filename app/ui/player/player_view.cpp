@@ -101,7 +101,7 @@ void PlayerView::take_in_answers(gui::Context& context) {
 
 // The small pictures for the position bar.
 void PlayerView::take_sheet(gui::Context& context) {
-    if (sheet_wanted_ && loaded_->playback.picture()) {
+    if (sheet_wanted_ && loaded_->playback.controller().shown()) {
         sheet_wanted_ = false;
         if (!sheets_)
             sheets_.emplace(player::scrub_preview::PlancheSettings{.ffmpeg = loaded_->film->ffmpeg.ffmpeg},
@@ -119,13 +119,43 @@ void PlayerView::take_sheet(gui::Context& context) {
     }
 }
 
+void PlayerView::step(gui::Context& context) {
+    take_in_answers(context);
+    if (comparison_) return comparison_->step(context);
+    run_commands();
+    if (loaded_) play_on(context);
+    follow_preview();
+}
+
+void PlayerView::play_on(gui::Context& context) {
+    std::optional<Rect> place;
+    if (!notice_) place = fitted(loaded_->shown_size, places(context, area_, snapshot(), tracks()).panel);
+    loaded_->playback.step(context, place);
+    if (auto const& failure = loaded_->playback.failure(); failure && !notice_)
+        match(
+            *failure, [&](Playback::NoPicture) { notice_ = std::string(i18n::tr("Player.NoVideo")); },
+            [&](Playback::Unreadable const& reason) { say_unreadable(reason.detail); });
+    if (loaded_->playback.is_in_doubt()) look_for_file();
+}
+
+// Whoever moved it, or pulled its disk, learns why nothing moves any more.
+void PlayerView::look_for_file() {
+    loaded_->tasks.start(
+        "player-look",
+        [file = loaded_->film->path()](CancelToken const&) { return player::opening::is_there(file); },
+        [this](std::optional<bool> there) {
+            if (there.value_or(true)) return;
+            loaded_->playback.pause();
+            notice_ = i18n::tr_args("Player.Missing", {path_parts::display(loaded_->film->path())});
+        });
+}
+
 void PlayerView::show(Ui& ui) {
-    take_in_answers(ui.context());
+    if (std::exchange(area_, ui.rect()) != ui.rect()) ui.context().repaint(); // for pictures of another size
     if (comparison_) return show_comparison(ui);
     bool const has_bar = loaded_ && !notice_;
-    auto const [panel, bar] = has_bar ? places(ui, snapshot(), tracks()) : Places{ui.rect(), {}};
-    play_on(ui.context(), panel);
-    follow_preview();
+    auto const [panel, bar] =
+        has_bar ? places(ui.context(), ui.rect(), snapshot(), tracks()) : Places{ui.rect(), {}};
     Ui player = ui.child(panel, "player");
     show_panel(player);
     if (!has_bar) return;
@@ -133,26 +163,14 @@ void PlayerView::show(Ui& ui) {
     show_bar(transport, snapshot(), tracks());
 }
 
-PlayerView::Places PlayerView::places(Ui const& ui, transport::TransportSnapshot const& snapshot,
+PlayerView::Places PlayerView::places(gui::Context& context, Rect area,
+                                      transport::TransportSnapshot const& snapshot,
                                       transport::TransportTracks const& tracks) {
-    Rect panel = ui.rect(), bar = ui.rect();
-    float const height = transport::bar_height(ui.context(), bar.width(), snapshot, tracks);
+    Rect panel = area, bar = area;
+    float const height = transport::bar_height(context, bar.width(), snapshot, tracks);
     bar.top = std::max(bar.bottom - height, bar.top);
     panel.bottom = std::max(bar.top - bar_gap, panel.top);
     return {panel, bar};
-}
-
-// What the user asked for, and the picture that this leads to.
-void PlayerView::play_on(gui::Context& context, Rect panel) {
-    if (loaded_ && !notice_) loaded_->playback.adapt_size(context, fitted(loaded_->shown_size, panel));
-    run_commands();
-    if (!loaded_) return;
-    if (loaded_->playback.advance(context)) ++pictures_shown_;
-    loaded_->playback.ask_for_next_frame(context);
-    if (auto const& failure = loaded_->playback.failure(); failure && !notice_)
-        match(
-            *failure, [&](Playback::NoPicture) { notice_ = std::string(i18n::tr("Player.NoVideo")); },
-            [&](Playback::Unreadable const& reason) { say_unreadable(reason.detail); });
 }
 
 // Right after booting, or on a busy machine, its first answer may take most of a minute.
@@ -194,6 +212,7 @@ void PlayerView::show_picture(Ui& ui) {
         gui::Point const beside = place.corner() - ui.rect().corner();
         bool const reaches_corners = std::max(beside.x, beside.y) < picture_corner;
         ui.painter().fill(ui.rect(), reaches_corners ? 0 : picture_corner, gui::black);
+        if (loaded_->playback.show_newest(ui.context())) ++pictures_shown_;
         ui.painter().image(loaded_->playback.picture(), place);
     } else {
         double const length = loaded_->duration().seconds();

@@ -6,8 +6,9 @@
 //
 //   PlayerView player(wake, wishes, ffmpeg, markers);
 //   player.request_open({.video = path, .ffmpeg_folder = settings.ffmpeg_folder});
+//   player.step(context);                      // once a frame, whatever page is shown: the film moves on
 //   player.route_command(transport::Toggle{}); // a key of the window
-//   player.show(ui);                           // once a frame
+//   player.show(ui);
 //
 // What it cannot do by itself, such as asking for a file, it leaves as a wish.
 
@@ -93,7 +94,7 @@ public:
 
     // A key or a button of the bar: for what is on the screen.
     void route_command(TransportCommand command);
-    // For the film, whatever covers it. Carried out in the next frame that shows it, in order.
+    // For the film. While a comparison covers it, it waits.
     void command_film(TransportCommand command);
 
     // True when the file's words are now on the screen. One that was made for a video which is still being
@@ -107,8 +108,9 @@ public:
     void set_volume(std::uint8_t percent) { sound_.set_volume(percent); }
     void toggle_mute();
 
-    // The whole card without its frame. Takes in what the workers have answered, too.
-    void show(gui::Ui& ui);
+    // Takes in what the workers have answered, and moves what plays.
+    void step(gui::Context& context);
+    void show(gui::Ui& ui); // the whole card without its frame
 
 private:
     using Path = std::filesystem::path;
@@ -149,7 +151,8 @@ private:
     void keep_volume();
     void set_marker(std::optional<aiselkwin_core::Duration> Markers::*which);
     void markers_changed();
-    void play_on(gui::Context& context, gui::Rect panel);
+    void play_on(gui::Context& context);
+    void look_for_file();
     void take_sheet(gui::Context& context);
     void show_panel(gui::Ui& ui);
     [[nodiscard]] bool ffmpeg_is_late(gui::Context& context) const;
@@ -166,7 +169,7 @@ private:
     struct Places {
         gui::Rect panel, bar;
     };
-    static Places places(gui::Ui const& ui, transport::TransportSnapshot const& snapshot,
+    static Places places(gui::Context& context, gui::Rect area, transport::TransportSnapshot const& snapshot,
                          transport::TransportTracks const& tracks);
     void show_bar(gui::Ui& ui, transport::TransportSnapshot const& snapshot,
                   transport::TransportTracks const& tracks);
@@ -186,6 +189,7 @@ private:
     std::optional<session::wish::Compare> to_compare_; // while the result is looked at
     std::unique_ptr<Comparison> comparison_;           // covers the player, which waits under it
 
+    gui::Rect area_{}; // where it was shown last
     std::vector<TransportCommand> commands_;
     PlayerSound sound_;
     transport::TransportState bar_;

@@ -14,7 +14,7 @@
 
 namespace aiselkwin_core::chat::prompt {
 
-using media::timecode::format_hms;
+using media::timecode::format_hms_millis;
 
 namespace {
 
@@ -58,7 +58,7 @@ OrderedJson example_fields(std::string_view action, PromptContext const& context
     };
 
     if (action == "ffmpeg")
-        return {{"arguments", copy_cut(format_hms(context.position), name)},
+        return {{"arguments", copy_cut(format_hms_millis(context.position), name)},
                 {"input", name},
                 {"output", output("cut")},
                 {"description", "Cut one minute from the current position"}};
@@ -73,7 +73,7 @@ OrderedJson example_fields(std::string_view action, PromptContext const& context
                 {"output", output("joined")},
                 {"description", "Join two videos one after another"}};
     if (action == "vlc_navigate")
-        return {{"command", "seek"}, {"position", format_hms(context.position + 60)}};
+        return {{"command", "seek"}, {"position", format_hms_millis(context.position + seconds(60))}};
     if (action == "transcribe") return {{"language", "auto"}};
     if (action == "subtitle_edit")
         return {{"operation", "shift"},

@@ -12,6 +12,7 @@
 namespace AiSelkwin::shell {
 namespace {
 
+using aiselkwin_tests::silent_film;
 using aiselkwin_tests::small_film;
 using aiselkwin_tests::small_sound;
 using core::i18n::tr;
@@ -90,6 +91,36 @@ TEST(App, HoldsNoPictureOfFilmsThatWereOpenBefore) {
         bench.until_open(film);
     }
     bench.until([&] { return std::ranges::count(bench.context.texture_names(), "player-frame") == 1; });
+}
+
+TEST(App, ActsInTheFrameInWhichAKeyWasPressed) {
+    Bench bench;
+    bench.wanted.video = small_film();
+    bench.start();
+    bench.until_open(small_film());
+    auto const pictures = bench.app->player().pictures_shown();
+    bench.until([&] { // more pictures wait behind the first
+        bench.frame({gui::KeyPressed{gui::Key::Period}});
+        return bench.app->player().pictures_shown() > pictures;
+    });
+    auto const position = bench.app->player().position().value();
+    bench.frame({gui::KeyPressed{gui::Key::Comma}});
+    EXPECT_EQ(bench.app->player().position().value() + core::milliseconds(40), position);
+    EXPECT_EQ(bench.app->player().pictures_shown(), pictures + 2);
+}
+
+TEST(App, GoesOnWithTheFilmBehindTheSettings) {
+    Bench bench;
+    bench.wanted.video = small_film();
+    bench.start();
+    bench.until_open(small_film());
+    bench.frame({gui::KeyPressed{gui::Key::Space}});
+    bench.app->open_settings(core::chat::SettingsTab::General);
+    bench.until(
+        [&] { return bench.app->player().loaded()->playback.controller().is<core::player::Ended>(); });
+    bench.later_copy.send(Open{silent_film()});
+    bench.until_open(silent_film());
+    EXPECT_FALSE(bench.shows(tr("Player.Play"))) << "the settings cover it";
 }
 
 TEST(App, AsksForAFilmAndOpensIt) {

@@ -12,6 +12,7 @@ TEST(MainWindow, CarriesOutEveryKeyInTheOrderTyped) {
     MainWindow main;
     screen.draw = [&](gui::Ui& ui) {
         theme::install_tokens(ui.context(), false);
+        screen.step();
         main.show(ui, screen.player, {});
     };
     screen.open(aiselkwin_tests::small_film());
@@ -41,6 +42,7 @@ TEST(MainWindow, AFilmOpenedFromTheListPlaysAndSeeksWithoutLeavingIt) {
     };
     screen.draw = [&](gui::Ui& ui) {
         theme::install_tokens(ui.context(), false);
+        screen.step();
         main.show(ui, screen.player, {.browser = browser});
     };
     screen.size = {1280, 800};
@@ -60,6 +62,7 @@ TEST(MainWindow, AFilmInALowWindowHasTheRoomOfTheFileBrowserUntilTheUserWantsTha
     screen.draw = [&](gui::Ui& ui) {
         theme::install_tokens(ui.context(), false);
         browser_shown = false;
+        screen.step();
         main.show(ui, screen.player, {.browser = [&](gui::Ui&) {
                       browser_shown = true;
                       return FoldWish::Stay;
@@ -82,6 +85,7 @@ TEST(MainWindow, TheLinesBetweenTheCardsMoveByMouseAndKeyboard) {
     MainLayout layout;
     screen.draw = [&](gui::Ui& ui) {
         theme::install_tokens(ui.context(), false);
+        screen.step();
         layout = main.show(ui, screen.player,
                            {.chat = [](gui::Ui&) {}, .browser = [](gui::Ui&) { return FoldWish::Stay; }});
     };

@@ -17,11 +17,15 @@ public:
         size = {800, 600};
         draw = [this](gui::Ui& ui) {
             theme::install_tokens(ui.context(), false);
-            ffmpeg.take_in();
+            step();
             player.show(ui);
         };
     }
 
+    void step() { // what the application does before it draws a page
+        ffmpeg.take_in();
+        player.step(context);
+    }
     void open(std::filesystem::path const& video, std::vector<TransportCommand> commands = {}) {
         player.request_open({.video = video, .commands_after_open = std::move(commands)});
         until([this] { return !std::holds_alternative<open_status::Opening>(player.open_status()); });

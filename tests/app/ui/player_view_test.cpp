@@ -30,6 +30,13 @@ Duration position_of(PlayerScreen const& screen) {
     return screen.player.position().value();
 }
 
+// One that no machine is slow enough to miss the end of.
+std::filesystem::path long_film() {
+    return aiselkwin_tests::media("long.mp4",
+                                  {"-f", "lavfi", "-i", "color=s=64x36:r=25:d=300", "-f", "lavfi", "-i",
+                                   "sine=d=300", "-c:v", "libx264", "-preset", "ultrafast"});
+}
+
 } // namespace
 
 TEST(PlayerView, PlaysAFilmFromItsFirstPictureToItsEnd) {
@@ -65,6 +72,17 @@ TEST(PlayerView, SaysWhyAFileCannotBePlayedAndOffersAnother) {
     EXPECT_TRUE(screen.wished<wish::PickVideo>());
     screen.open(small_film());
     EXPECT_TRUE(screen.is_loaded());
+}
+
+TEST(PlayerView, SaysThatTheFileIsGone) {
+    TemporaryFolder const folder;
+    auto const film = folder.path() / "film.mp4";
+    std::filesystem::copy_file(small_film(), film);
+    PlayerScreen screen;
+    screen.open(film);
+    std::filesystem::remove(film);
+    screen.player.route_command(transport::Seek{seconds(1)});
+    screen.until([&] { return screen.shows(i18n::tr_args("Player.Missing", {film.native()})); });
 }
 
 TEST(PlayerView, OpensAVideoWhereItWasLeftOnceFfmpegIsThere) {
@@ -180,20 +198,18 @@ TEST(PlayerView, GoesOnWithTheSoundOfADeviceThatOpensLate) {
     EXPECT_TRUE(screen.wished<wish::RenewSound>());
     auto [answer, receiver] = channel<std::optional<player::SoundLink>>();
     screen.player.await_sound(std::move(receiver));
-    screen.open(small_film(), {transport::Play{}});
+    screen.open(long_film(), {transport::Play{}});
     screen.until([&] { return position_of(screen) > milliseconds(200); });
 
     screen.player.set_volume(50);
     auto ends = player::sound_feed::connect();
     answer.send(ends.link);
     std::vector<float> buffer(1024);
-    float loudest = 0;
-    screen.until([&] {
+    screen.until([&] { // the tone is heard
         ends.output.pull_samples(buffer);
-        loudest = std::max(loudest, *std::ranges::max_element(buffer));
-        return position_of(screen) > milliseconds(1500);
+        return *std::ranges::max_element(buffer) > 0;
     });
-    EXPECT_GT(loudest, 0) << "the tone is heard";
+    EXPECT_GT(position_of(screen), milliseconds(200));
     EXPECT_FLOAT_EQ(ends.link.clock().gain, 0.125f);
 
     ends.link.clock().lost = true;

@@ -58,7 +58,7 @@ TEST(WholeTurn, EndsInACheckedActionWithEveryProvider) {
         auto const provider = server.provider(c.provider);
         session::ChatSession conversation;
         conversation.set_system_prompt(prompt::build_system_prompt(
-            {.video = prompt::VideoFacts{.path = film, .duration = 2}, .catalog = catalog}));
+            {.video = prompt::VideoFacts{.path = film, .duration = seconds(2)}, .catalog = catalog}));
         ToolRefusalSet refusals;
         std::string shown;
         auto const turn = [&](std::string text, std::vector<providers::ChatImage> images) {

@@ -103,6 +103,56 @@ TEST(Probe, DescribesRealFiles) {
     EXPECT_EQ(probe_in_folder("/usr/bin", aiselkwin_tests::silent_film(), {}), false);
 }
 
+// Parts of a film keep its clock, Matroska tells lengths in a tag, and a recording that was streamed has none.
+TEST(Probe, TellsTheLengthWhereverItStands) {
+    auto const film = aiselkwin_tests::small_film().native();
+    auto const streamed = aiselkwin_tests::media("streamed.mkv", {"-i", film, "-c", "copy", "-live", "1"});
+    struct {
+        std::filesystem::path file;
+        std::optional<Duration> picture;
+    } const cases[] = {
+        {aiselkwin_tests::media("part.mp4", {"-i", film, "-c", "copy", "-output_ts_offset", "30"}),
+         seconds(2)},
+        {aiselkwin_tests::media("part.mkv", {"-i", film, "-c", "copy", "-output_ts_offset", "30"}),
+         seconds(2)},
+        {streamed, {}},
+    };
+    for (auto const& c : cases) {
+        auto const probe = probe_for_player("ffprobe", c.file);
+        ASSERT_TRUE(probe) << c.file;
+        EXPECT_NEAR(probe->info.duration.seconds(), 2, 0.05) << c.file;
+        EXPECT_EQ(probe_duration("ffprobe", c.file).has_value(), c.picture.has_value()) << c.file;
+        if (c.picture) {
+            EXPECT_NEAR(probe_duration("ffprobe", c.file)->seconds(), 2, 0.05) << c.file;
+        }
+    }
+    auto const merged = read_video(R"("start_time": "0.5",
+        "tags": {"DURATION": "00:00:04.000000000", "_STATISTICS_WRITING_APP": "mkvmerge"})");
+    EXPECT_EQ(merged.duration, milliseconds(4500));
+}
+
+TEST(Probe, KnowsFilmsWhosePicturesAreUneven) {
+    struct {
+        char const *exact, *average;
+        std::optional<double> uneven;
+    } const cases[] = {
+        {"30/1", "3390/149", 30},    // a phone
+        {"30/1", "0/0", 30},         // a browser, which doesn't say
+        {"1000/1", "15000/499", 60}, // on no grid at all
+        {"25/1", "25/1", {}},
+        {"30000/1001", "30000/1001", {}},
+        {"50/1", "25/1", {}}, // fields
+        {"30000/1001", "24000/1001", {}},
+        {"60000/1001", "24000/1001", {}}, // pictures that are shown again
+    };
+    for (auto const& c : cases)
+        EXPECT_EQ(
+            read_video(fmt::format(R"("r_frame_rate": "{}", "avg_frame_rate": "{}")", c.exact, c.average))
+                .uneven_rate,
+            c.uneven)
+            << c.exact << " " << c.average;
+}
+
 TEST(Probe, FindsNothingInACutFromBehindTheEnd) {
     auto const film = aiselkwin_tests::small_film();
     auto const cut = [&](std::string const& name, char const* start) {

@@ -52,23 +52,28 @@ TEST(VideoPipe, BurnsInSubtitlesThatArePictures) {
     aiselkwin_tests::TemporaryFolder const folder;
     auto const words = folder.file("words.sup", SubtitleOfPictures().show(1).clear(3).show(5).clear(6).bytes);
     auto const film = aiselkwin_tests::media(
-        "pictures-as-words.mkv", {"-f", "lavfi", "-i", "color=c=black:s=64x36:r=25:d=8", "-itsoffset", "1",
-                                  "-i", words, "-map", "0", "-map", "1", "-c:v", "ffv1", "-c:s", "copy"});
+        "pictures-as-words.mkv",
+        {"-f",         "lavfi", "-i",   "color=c=black:s=64x36:r=25:d=8",
+         "-f",         "lavfi", "-i",   "sine=d=8",
+         "-itsoffset", "1",     "-i",   words,
+         "-map",       "0",     "-map", "1",
+         "-map",       "2",     "-c:v", "libx264",
+         "-bf",        "3",     "-c:s", "copy"}); // pictures that are stored out of their order
     for (std::uint64_t const start : {0, 2, 4}) {
         auto pipe = VideoPipe::start({.ffmpeg = "ffmpeg",
                                       .source = film,
                                       .overlay_subtitle = 0,
                                       .start = seconds(start),
                                       .width = 64,
-                                      .height = 36},
+                                      .height = 36,
+                                      .has_sound = true},
                                      PictureFormat::Yuv420p);
         ASSERT_TRUE(pipe);
         std::size_t pictures = 0;
-        while (auto const frame = pipe->frames().receive()) {
+        while (auto const frame = pipe->wait_for_next()) {
             ++pictures;
             auto const within = [&](std::uint64_t from, std::uint64_t to) {
-                return frame->pts > milliseconds(from * 1000 + 40) &&
-                       frame->pts < milliseconds(to * 1000 - 40);
+                return frame->pts >= seconds(from) && frame->pts < seconds(to);
             };
             auto const middle = std::to_integer<int>(frame->pixels.bytes()[18 * 64 + 32]);
             if (within(1, 3) || within(5, 6)) {

@@ -1,4 +1,5 @@
 #include "test_player.h"
+#include "tests/support/media.h"
 
 #include <gtest/gtest.h>
 
@@ -63,6 +64,22 @@ TEST(Sync, HoldsAfterASoundDeviceThatStalls) {
     player.until([&] { return player.heard.has_value(); });
     EXPECT_NEAR(*player.heard, 35, 0.05);
     expect_in_step(player, 1);
+}
+
+TEST(Sync, GoesOnWithAnotherSoundTrack) {
+    using namespace aiselkwin_tests;
+    auto const film =
+        media("two-tracks.mkv", joined({timed_picture("null", 8),
+                                        timed_sound(8),
+                                        {"-f", "lavfi", "-i", "aevalsrc=(t+20)/64|0.5:s=48000:d=8"},
+                                        {"-map", "0", "-map", "1", "-map", "2"},
+                                        {"-c:v", "ffv1", "-c:a", "pcm_s16le"}}));
+    TestPlayer player(opened(film, 8));
+    player.obey(player.controller.play());
+    player.play_for(1);
+    player.obey(player.controller.choose_audio(1));
+    player.until([&] { return player.heard.has_value(); });
+    EXPECT_NEAR(*player.heard, 21, 0.1) << "the second one tells a time 20 seconds later";
 }
 
 } // namespace

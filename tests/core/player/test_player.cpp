@@ -85,7 +85,7 @@ void TestPlayer::advance(Milliseconds time, Card card) {
     now_ += time;
 
     while (feed_ && controller.wants_picture()) {
-        auto frame = feed_->frames().receive();
+        auto frame = feed_->wait_for_next();
         feed_over_ = !frame;
         if (!frame) break;
         controller.push_frame(std::move(*frame));

@@ -1,3 +1,4 @@
+#include "core/player/opened_video.h"
 #include "core/player/video_pipe.h"
 #include "test_player.h"
 #include "tests/support/media.h"
@@ -5,6 +6,7 @@
 
 #include <fmt/ranges.h>
 #include <gmock/gmock.h>
+#include <set>
 
 namespace aiselkwin_core::player {
 namespace {
@@ -32,7 +34,7 @@ std::vector<int> first_pictures(std::filesystem::path const& film, Duration star
     EXPECT_TRUE(pipe);
     std::vector<int> numbers;
     while (std::ssize(numbers) < count)
-        if (auto const frame = pipe->frames().receive())
+        if (auto const frame = pipe->wait_for_next())
             numbers.push_back(std::to_integer<int>(frame->pixels.bytes()[0]) - 16);
         else
             break;
@@ -108,14 +110,29 @@ TEST(VideoPipe, ShowsEachPictureOnce) {
         EXPECT_EQ(seen[i], i);
 }
 
+// Phones, screen recordings and calls: none of their pictures may share its place with another.
+TEST(VideoPipe, ShowsEachPictureOfAnUnevenFilm) {
+    auto const film = aiselkwin_tests::media(
+        "uneven.mp4", joined({aiselkwin_tests::timed_picture("select=mod(n*7\\,11)-3", 4),
+                              {"-vsync", "passthrough", "-c:v", "libx264", "-qp", "0"}}));
+    auto const info = ffmpeg::probe::probe_media_info("ffprobe", film);
+    ASSERT_TRUE(info);
+    EXPECT_LT(info->frame_rate, 23);
+    auto const seen = first_pictures(film, {}, picture_rate(*info), 100);
+    EXPECT_EQ(std::set(seen.begin(), seen.end()).size(), 91);
+}
+
 TEST(VideoPipe, TellsWhyThereIsNoPicture) {
     auto request = request_for("ffmpeg", aiselkwin_tests::small_film());
     request.width = 641;
-    auto const odd = VideoPipe::start(request, PictureFormat::Yuv420p);
-    ASSERT_FALSE(odd);
-    EXPECT_EQ(odd.error().detail, "no yuv420p picture of 641x36 pixels");
-    EXPECT_TRUE(VideoPipe::start(request, PictureFormat::Rgba));
-    EXPECT_FALSE(VideoPipe::start(request_for("/no/ffmpeg", "film.mp4"), PictureFormat::Rgba));
+    auto const why = [](VideoPipeRequest const& wanted, PictureFormat format) {
+        auto pipe = VideoPipe::start(wanted, format);
+        return pipe && !pipe->wait_for_next() ? pipe->failure_text() : std::nullopt;
+    };
+    EXPECT_EQ(why(request, PictureFormat::Yuv420p), "no yuv420p picture of 641x36 pixels");
+    EXPECT_EQ(why(request, PictureFormat::Rgba), std::nullopt);
+    EXPECT_THAT(why(request_for("/no/ffmpeg", "film.mp4"), PictureFormat::Rgba).value_or(""),
+                testing::StartsWith("ffmpeg could not start: "));
 
     aiselkwin_tests::TemporaryFolder const folder;
     struct {
@@ -136,7 +153,7 @@ TEST(VideoPipe, TellsWhyThereIsNoPicture) {
         auto pipe = VideoPipe::start(request_for(script, "film.mp4"), PictureFormat::Yuv420p);
         ASSERT_TRUE(pipe) << pipe.error().detail;
         int pictures = 0;
-        while (pipe->frames().receive())
+        while (pipe->wait_for_next())
             ++pictures;
         EXPECT_EQ(pictures, c.pictures) << c.script;
         EXPECT_EQ(pipe->failure_text(), c.failure) << c.script;
@@ -150,10 +167,11 @@ TEST(VideoPipe, StopsWhileNobodyTakesItsPictures) {
     {
         auto pipe = VideoPipe::start(request_for(script, "film.mp4"), PictureFormat::Yuv420p);
         ASSERT_TRUE(pipe);
-        ASSERT_TRUE(pipe->frames().receive());
+        ASSERT_TRUE(pipe->wait_for_next());
     }
     auto const id = aiselkwin_tests::read_file(script.native() + ".id");
-    EXPECT_FALSE(std::filesystem::exists("/proc/" + id.substr(0, id.find('\n'))));
+    while (std::filesystem::exists("/proc/" + id.substr(0, id.find('\n'))))
+        std::this_thread::yield();
 }
 
 TEST(VideoFrame, TurnsItsPlanesIntoTheFilmsColours) {
@@ -166,7 +184,7 @@ TEST(VideoFrame, TurnsItsPlanesIntoTheFilmsColours) {
              fmt::format("scale=out_color_matrix={}:out_range=tv,format=yuv444p", name), "-c:v", "ffv1"});
         auto pipe = VideoPipe::start(request_for("ffmpeg", film), PictureFormat::Yuv420p);
         ASSERT_TRUE(pipe);
-        auto const frame = pipe->frames().receive();
+        auto const frame = pipe->wait_for_next();
         ASSERT_TRUE(frame);
         auto const planes = video_frame::planes_of(*frame);
         ASSERT_TRUE(planes);

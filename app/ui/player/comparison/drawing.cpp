@@ -34,7 +34,7 @@ void show_tag(Ui const& ui, Point corner_of_text, gui::TextLayout const& text, g
 } // namespace
 
 bool Comparison::show(Ui& ui) {
-    advance(ui.context());
+    upload(ui.context());
     if (ui.take(gui::Key::Escape) > 0) leave_ = true;
     Rect const area = ui.rect();
     auto const& palette = theme::palette_for(ui.context());

@@ -24,10 +24,12 @@ void PlayerView::route_command(TransportCommand command) {
 
 void PlayerView::command_film(TransportCommand command) {
     commands_.push_back(std::move(command));
+    run_commands(); // at once: what it leads to belongs into the frame in which a key was pressed
     wake_();
 }
 
 void PlayerView::run_commands() {
+    if (comparison_) return;
     for (auto const& command : std::exchange(commands_, {}))
         if (!notice_) run(command);
 }

@@ -23,8 +23,14 @@ Comparison::Half half_of(ffmpeg::probe::MediaInfo const& media) {
     return {.file = media.path,
             .shown_size = {static_cast<float>(size.width), static_cast<float>(size.height)},
             .matrix = player::video_frame::matrix_of(media.color_space, lies ? size.width : size.height),
-            .decoder_threads = player::video_pipe::threads_for(
-                size.width, size.height, player::video_frame::exact_rate(media.frame_rate))};
+            .decoder_threads =
+                player::video_pipe::threads_for(size.width, size.height, player::picture_rate(media))};
+}
+
+// At the usual one some pictures of an uneven film would be left out.
+player::FrameRate common_rate(ffmpeg::probe::MediaInfo const& before, ffmpeg::probe::MediaInfo const& after) {
+    auto const uneven = std::max(before.uneven_rate, after.uneven_rate);
+    return uneven ? player::video_frame::exact_rate(uneven) : player::FrameRate{25, 1};
 }
 
 } // namespace
@@ -64,7 +70,8 @@ void PlayerView::open_comparison(session::wish::Compare const& request,
                           .after = half_of(result),
                           .length = result.duration,
                           .offset = ffmpeg::reading::source_offset(request.arguments),
-                          .left_at = position()},
+                          .left_at = position(),
+                          .rate = common_rate(request.source->media, result)},
         wake_);
 }
 
@@ -76,7 +83,7 @@ void PlayerView::close_comparison() {
 void PlayerView::show_comparison(gui::Ui& ui) {
     auto snapshot = comparison_->snapshot();
     snapshot.volume = sound_.volume();
-    auto const [panel, bar] = places(ui, snapshot, {});
+    auto const [panel, bar] = places(ui.context(), ui.rect(), snapshot, {});
     gui::Ui view = ui.child(panel, "comparison");
     bool const stays = comparison_->show(view);
     // The film's own marks and small pictures have no place on the result's bar.

@@ -107,7 +107,7 @@ void PlayerView::load(OpenRequest request, Film film, Markers markers) {
     auto const display = ffmpeg::probe::display_size(media);
     bool const has_picture = display.width > 0 && display.height > 0;
     auto const stored_height = media.rotation == 90 || media.rotation == 270 ? display.width : display.height;
-    auto const rate = player::video_frame::exact_rate(media.frame_rate);
+    auto const rate = player::picture_rate(media);
     Playback::Film playing{.media = {.ffmpeg = film->ffmpeg.ffmpeg,
                                      .source = media.path,
                                      .duration = media.duration,
