@@ -15,7 +15,6 @@
 #include "core/jobs/proposal.h"
 #include "core/jobs/queue.h"
 #include "core/jobs/retry.h"
-#include "core/jobs/running_work.h"
 #include "core/jobs/translation.h"
 #include "core/jobs/workers.h"
 #include "core/runtime.h"
@@ -98,20 +97,19 @@ using Instant = std::chrono::steady_clock::time_point;
 namespace batch_line {
 struct Ready {};
 struct WouldReplace {};
-struct Waiting {};
-struct Running {
-    core::jobs::RunningWork work;
-    bool cancelled = false; // the work has not ended yet
+struct Working { // or waiting for its turn
+    core::jobs::JobTicket job;
 };
 struct Created {
     std::string name;
 };
+struct Cancelled {};
 struct NotRun {
     std::string reason;
 };
 } // namespace batch_line
-using BatchLineState = std::variant<batch_line::Ready, batch_line::WouldReplace, batch_line::Waiting,
-                                    batch_line::Running, batch_line::Created, batch_line::NotRun>;
+using BatchLineState = std::variant<batch_line::Ready, batch_line::WouldReplace, batch_line::Working,
+                                    batch_line::Created, batch_line::Cancelled, batch_line::NotRun>;
 
 namespace card_phase {
 
@@ -134,11 +132,8 @@ struct Ready {                          // waits for the user
     Errand preview{};
     std::optional<std::string> no_preview{}; // why
 };
-struct Queued {
-    bool may_replace = false;
-};
-struct Running {
-    core::jobs::RunningWork work;
+struct Working { // or waiting for its turn
+    core::jobs::JobTicket job;
 };
 
 // What is found out about a media file that a command has made.
@@ -168,7 +163,9 @@ struct Refused {
     std::string reason;
     bool outside_folders = false; // the output; a folder that the user chooses would do
 };
-struct Dismissed {};
+struct Dismissed {
+    bool begun = false; // its work was stopped
+};
 struct Batch {
     core::jobs::batch::BatchPlan plan;
     std::vector<BatchLineState> lines; // one for each of the plan
@@ -180,10 +177,9 @@ struct Batch {
 };
 
 } // namespace card_phase
-using CardPhase =
-    std::variant<card_phase::Checking, card_phase::FetchingModel, card_phase::ModelMissing, card_phase::Ready,
-                 card_phase::Queued, card_phase::Running, card_phase::Done, card_phase::Failed,
-                 card_phase::Refused, card_phase::Dismissed, card_phase::Batch>;
+using CardPhase = std::variant<card_phase::Checking, card_phase::FetchingModel, card_phase::ModelMissing,
+                               card_phase::Ready, card_phase::Working, card_phase::Done, card_phase::Failed,
+                               card_phase::Refused, card_phase::Dismissed, card_phase::Batch>;
 
 // What a card comes down to, for scripts and tests.
 enum class CardState : std::uint8_t {

@@ -81,8 +81,7 @@ RetryDecision next_retry(Attempts attempts, RunFailure const& failure, std::stri
                                  text::trim(command), ending),
                      {static_cast<std::uint8_t>(attempts.made + 1), attempts.limit}};
     };
-    return match(
-        failure, [](RunCancelled) -> RetryDecision { return NoRetry{}; }, again);
+    return match(failure, again);
 }
 
 bool asks_again(std::string_view text) {

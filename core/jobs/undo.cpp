@@ -146,22 +146,20 @@ Entry const* UndoHistory::offered() const {
     return last_ && (!gap_ || last_->id > *gap_) ? &*last_ : nullptr;
 }
 
-std::optional<std::string> UndoHistory::record(JobNotice const& notice, std::int64_t now) {
-    auto const* const done = std::get_if<JobDone>(&notice.outcome);
-    if (!journal_ || !done || !done->created) return std::nullopt;
-    auto const& job = notice.job;
+std::optional<std::string> UndoHistory::record(Job const& job, JobDone const& done, std::int64_t now) {
+    if (!journal_) return std::nullopt;
     refused_.reset();
 
-    auto const stored = enter(job, *done->created, now);
+    auto const stored = enter(job, done.created, now);
     if (!stored) {
         set_gap(journal::after_all);
-        if (!job.id.line || (batch_ && batch_->card != job.id.card)) batch_.reset();
-        bool const told = job.id.line && !unrecorded_batches_.insert(job.id.card).second;
+        if (!job.line || (batch_ && batch_->card != job.card)) batch_.reset();
+        bool const told = job.line && !unrecorded_batches_.insert(job.card).second;
         return told ? std::nullopt : std::optional(not_recorded());
     }
     logger.info("undo journal: action {} recorded, {} file(s) to undo", stored->id, stored->created.size());
-    batch_ = job.id.line ? std::optional(BatchLink{job.id.card, stored->id}) : std::nullopt;
-    if (job.id.line && unrecorded_batches_.contains(job.id.card))
+    batch_ = job.line ? std::optional(BatchLink{job.card, stored->id}) : std::nullopt;
+    if (job.line && unrecorded_batches_.contains(job.card))
         set_gap(journal::after_all); // the entry is incomplete, and so would be its undo
     else if (gap_ && (gap_unwritten_ || *gap_ >= stored->id))
         set_gap(std::min(*gap_, stored->id - 1));
@@ -176,7 +174,7 @@ std::optional<Entry> UndoHistory::enter(Job const& job, fs::path const& created,
         return std::nullopt;
     }
     Entry entry{.at = now, .video = job.video, .label = job.label, .inputs = job.inputs, .created = {*file}};
-    bool const continues = job.id.line && batch_ && batch_->card == job.id.card;
+    bool const continues = job.line && batch_ && batch_->card == job.card;
     auto const stored =
         continues ? journal_->append_to(batch_->entry, std::move(entry), batch_label(job.label, created))
                   : journal_->append(std::move(entry));
@@ -240,13 +238,6 @@ std::expected<std::string, std::string> UndoHistory::finish(UndoPlan const& plan
     auto const text = report_text(plan, report, drop_refused ? "Undo.RefusedDropped" : "Undo.Refused");
     logger.info("undo: {}", text);
     return text;
-}
-
-std::string UndoHistory::lost() {
-    logger.error("undo: its thread ended without an answer, nothing more is known");
-    refused_.reset();
-    read_again();
-    return std::string(i18n::tr("Undo.ThreadLost"));
 }
 
 } // namespace aiselkwin_core::jobs

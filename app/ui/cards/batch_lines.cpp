@@ -21,8 +21,8 @@ using core::i18n::tr;
 using core::i18n::tr_args;
 using session::BatchLineState;
 
-std::string progress_text(core::jobs::RunningWork const& work) {
-    auto const fraction = core::jobs::fraction_of(work.progress());
+std::string progress_text(core::jobs::Progress const& progress) {
+    auto const fraction = core::jobs::fraction_of(progress);
     if (!fraction) return "";
     return core::numbers::to_text(std::round(std::clamp(*fraction, 0., 1.) * 1000) / 10) + " %"; // "12.5 %"
 }
@@ -48,14 +48,17 @@ Shown shown(BatchLineState const& state, core::jobs::batch::BatchLine const& pla
             return Shown{tr_args("Batch.WouldReplace", {core::jobs::batch::entry_name(planned)}),
                          palette.danger};
         },
-        [&](line::Waiting) {
+        [&](line::Working const& working) {
+            auto const job = working.job.state();
+            if (auto const* const running = std::get_if<core::jobs::job_state::Running>(&job))
+                return Shown{tr_args("Batch.Running", {progress_text(running->progress)}), palette.ink_1};
             return Shown{std::string(tr("Batch.Waiting")), palette.ink_2};
-        },
-        [&](line::Running const& running) {
-            return Shown{tr_args("Batch.Running", {progress_text(running.work)}), palette.ink_1};
         },
         [&](line::Created const& created) {
             return Shown{tr_args("Batch.Done", {created.name}), palette.success};
+        },
+        [&](line::Cancelled) {
+            return Shown{std::string(tr("Card.Cancelled")), palette.ink_3};
         },
         [&](line::NotRun const& not_run) {
             return Shown{tr_args("Batch.LineFailed", {not_run.reason}), palette.danger};

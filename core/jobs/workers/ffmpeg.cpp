@@ -18,8 +18,8 @@ namespace run = ffmpeg::run;
 constexpr WorkKind kind{.name = "ffmpeg", .awaited = true};
 constexpr Duration time_to_measure = seconds(20);
 
-FfmpegFailure failure_detail(run::RunError const& error) {
-    if (std::holds_alternative<run::WasCancelled>(error)) return RunCancelled{};
+std::optional<RunFailed> failure_detail(run::RunError const& error) {
+    if (std::holds_alternative<run::WasCancelled>(error)) return std::nullopt;
     auto const* const failed = std::get_if<run::Failed>(&error);
     return RunFailed{text_of(error), failed ? failed->lines : std::vector<std::string>()};
 }

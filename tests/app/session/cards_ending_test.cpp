@@ -70,7 +70,7 @@ TEST_F(CardEnding, DuringARunWithOthersWaiting) {
     settled(first), settled(second);
     cards.run(first);
     cards.run(second);
-    EXPECT_TRUE(until([&] { return cards.jobs().front().progress.value_or(0) > 0; }));
+    EXPECT_TRUE(until([&] { return progress() > 0; }));
     EXPECT_GT(files().size(), 1U); // it writes
     end();
 }
@@ -97,6 +97,17 @@ TEST_F(CardEnding, WhatWasMadeInTheLastMomentCanStillBeUndone) {
     auto const kept = core::jobs::journal::UndoJournal(data.path() / "undo.json").read();
     ASSERT_TRUE(kept);
     EXPECT_EQ(kept->size(), 1U);
+}
+
+TEST_F(CardEnding, WaitsForAnUndo) {
+    run(cut("-t 1 -c copy", "short.mp4"));
+    cards.undo().ask(player.film);
+    ASSERT_TRUE(until([&] { return cards.undo().question(); }));
+    cards.undo().confirm(player.film);
+    cards.finish_by(std::chrono::steady_clock::now() + std::chrono::seconds(30));
+    EXPECT_THAT(files(), ElementsAre("film.mp4"));
+    auto const kept = core::jobs::journal::UndoJournal(data.path() / "undo.json").read();
+    EXPECT_TRUE(kept && kept->empty());
 }
 
 TEST_F(CardEnding, DuringATranslation) {

@@ -23,13 +23,13 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
 
     cards.run(id);
     EXPECT_EQ(text_of(card(id)), "Running"); // at once: nothing else runs
-    ASSERT_EQ(cards.jobs().size(), 1U);
+    ASSERT_EQ(cards.queue().jobs().size(), 1U);
     EXPECT_EQ(settled(id), R"(Done("short.mp4"))");
     auto const short_film = folder.path() / "short.mp4";
     EXPECT_EQ(card(id).result_file(), short_film);
     EXPECT_THAT(notes, ElementsAre("Created: " + short_film.native()));
     EXPECT_TRUE(wish<wish::RefreshFolder>());
-    EXPECT_TRUE(cards.jobs().empty());
+    EXPECT_TRUE(cards.queue().jobs().empty());
     EXPECT_FALSE(cards.busy());
 
     auto const& done = *card(id).in<card_phase::Done>();
@@ -38,7 +38,7 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
     EXPECT_THAT(cards.created_files_text(), HasSubstr(R"(- "short.mp4": duration 00:00:01)"));
 
     cards.undo().ask(player.film);
-    ASSERT_TRUE(cards.undo().question());
+    ASSERT_TRUE(until([&] { return cards.undo().question(); }));
     EXPECT_THAT(undo_question_text(*cards.undo().question()), HasSubstr("short.mp4"));
     cards.undo().confirm(player.film);
     EXPECT_TRUE(until([&] { return notes.size() == 2; }));
@@ -52,15 +52,29 @@ TEST_F(Card, TakesNothingBackUnasked) {
     run(cut("-t 1 -c copy", "short.mp4"));
     auto& undo = cards.undo();
     undo.ask(player.film);
-    undo.ask(player.film); // another click, before the answer
+    undo.ask(player.film); // a double click
+    ASSERT_TRUE(until([&] { return undo.question(); }));
+    undo.ask(player.film); // while it is asked
     undo.keep();
     EXPECT_FALSE(undo.question());
     undo.ask(open("short.mp4"));
+    EXPECT_TRUE(until([&] { return rows.size() == 2; }));
     EXPECT_FALSE(undo.question());
-    frame();
     EXPECT_THAT(rows, ElementsAre("An undo is already under way.",
                                   HasSubstr("cannot undo while open in the player")));
     EXPECT_THAT(files(), ElementsAre("film.mp4", "short.mp4"));
+}
+
+TEST_F(Card, LeavesTheFilmThatWasOpenedSinceTheQuestion) {
+    run(cut("-t 1 -c copy", "short.mp4"));
+    auto& undo = cards.undo();
+    undo.ask(player.film);
+    ASSERT_TRUE(until([&] { return undo.question(); }));
+    undo.confirm(open("short.mp4"));
+    ASSERT_TRUE(until([&] { return !undo.under_way(); }));
+    EXPECT_THAT(notes.back(), HasSubstr("open in the player, kept"));
+    EXPECT_THAT(files(), ElementsAre("film.mp4", "short.mp4"));
+    EXPECT_TRUE(undo.offered()); // once it is closed
 }
 
 TEST_F(Card, ReplacesAFileOnlyWhenTheUserConfirms) {
@@ -73,6 +87,15 @@ TEST_F(Card, ReplacesAFileOnlyWhenTheUserConfirms) {
     cards.confirm(id);
     EXPECT_EQ(settled(id), R"(Done("short.mp4"))");
     EXPECT_GT(fs::file_size(folder.path() / "short.mp4"), 1000U);
+}
+
+TEST_F(Card, KeepsAFileThatCameAfterItsCheck) {
+    auto const id = cut("-t 1 -c copy", "short.mp4");
+    EXPECT_EQ(settled(id), "Ready");
+    folder.file("short.mp4", "a dear film");
+    cards.run(id);
+    EXPECT_THAT(settled(id), HasSubstr("already exists"));
+    EXPECT_EQ(aiselkwin_tests::read_file(folder.path() / "short.mp4"), "a dear film");
 }
 
 TEST_F(Card, AsksBeforeItFillsTheDisk) {
@@ -126,10 +149,13 @@ TEST_F(Card, SendsAFailureBackToTheModel) {
 
     rows.clear();
     core::chat::FfmpegAction const again{.arguments = "-map 0:s -c copy", .output = "subtitles.mkv"};
-    auto const corrected = cards.propose({.action = {again, {folder.path() / "subtitles.mkv"}},
-                                          .under = {},
-                                          .film = player.film,
-                                          .attempts = core::jobs::retry::Attempts{3, 3}});
+    std::optional<CardId> corrected;
+    cards.propose({.action = {again, {folder.path() / "subtitles.mkv"}},
+                   .under = {},
+                   .film = player.film,
+                   .attempts = core::jobs::retry::Attempts{3, 3}},
+                  [&](auto const& made) { corrected = *made; });
+    ASSERT_TRUE(until([&] { return corrected.has_value(); }));
     EXPECT_THAT(run(*corrected), testing::StartsWith("Failed"));
     EXPECT_FALSE(cards.take_retry());
     EXPECT_THAT(rows, ElementsAre(HasSubstr("given up after 3")));
