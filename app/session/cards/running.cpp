@@ -333,7 +333,7 @@ void Cards::cancel_line(BatchLineState& line) {
 // The model is asked for a better command, without waiting for the user. It still needs the click on Run.
 void Cards::retry(ActionCard const& card, jobs::retry::RunFailure const& failure) {
     auto const* const command = card.as<card_kind::FfmpegCommand>();
-    if (!command || (command->proposed && !command->proposed->action.batch.empty())) return;
+    if (!command) return;
     auto const provider = services_.choices().provider;
     std::uint8_t const most = provider ? provider->max_retries : std::uint8_t{0};
     auto const attempts = card.attempts.value_or(jobs::retry::Attempts{0, most});

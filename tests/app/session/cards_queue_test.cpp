@@ -99,6 +99,18 @@ TEST_F(CardQueue, RunsABatchAsTheUserAgreedToIt) {
     EXPECT_EQ(cards.undo().question()->to_trash.size(), 2U);
 }
 
+TEST_F(CardQueue, SendsABatchThatNamesNoOutputsBackToTheModel) {
+    auto const refused = propose(R"({"action":"ffmpeg","arguments":"-vf scale=160:-2","output":"small.mkv",
+                                     "batch":["*.mp4"]})");
+    EXPECT_THAT(settled(refused), HasSubstr("must hold {name}"));
+    ASSERT_TRUE(cards.take_retry());
+    auto const id = propose(R"({"action":"ffmpeg","input":"film.mp4","arguments":"-vf scale=160:-2",
+                                "output":"{name}_small.mkv","batch":["*.mp4"]})");
+    EXPECT_EQ(settled(id), "Ready");
+    EXPECT_THAT(lines(id), ElementsAre("ready"));
+    EXPECT_EQ(card(id).command_line, "ffmpeg -vf scale=160:-2 {name}_small.mkv");
+}
+
 TEST_F(CardQueue, StopsABatchLineByLine) {
     for (auto const* name : {"b.mp4", "c.mp4"})
         fs::copy_file(folder.path() / "film.mp4", folder.path() / name);
