@@ -92,6 +92,10 @@ void JobQueue::end_running(WorkResult const& result) {
         running_.reset();
         return leave(jobs_.begin(), JobCancelled{.begun = true});
     }
+    if (result.output_exists) {
+        running_.reset();
+        return leave(jobs_.begin(), JobNotReplaced());
+    }
     JobFailed failed{result.text, result.ffmpeg_failure};
     running_.reset();
     fail(std::move(failed));

@@ -62,10 +62,11 @@ struct JobFailed {
 struct JobSkipped {
     std::string reason;
 };
+struct JobNotReplaced {}; // its output came since the check: the user has to be asked
 struct JobCancelled {
     bool begun = false; // its work was stopped
 };
-using JobOutcome = std::variant<JobDone, JobFailed, JobSkipped, JobCancelled>;
+using JobOutcome = std::variant<JobDone, JobFailed, JobSkipped, JobNotReplaced, JobCancelled>;
 
 // What every job leaves behind.
 struct Ended {

@@ -28,6 +28,7 @@ struct WorkResult {
     std::string_view kind; // "ffmpeg", "transcribe", "subtitle_edit" or "translate_subtitles"
     std::optional<std::filesystem::path> output;
     std::optional<RunFailed> ffmpeg_failure;
+    bool output_exists = false; // it came since the check, and was not replaced
 };
 
 struct Command {

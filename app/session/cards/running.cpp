@@ -263,6 +263,7 @@ void Cards::end(jobs::Ended const& ended) {
                 *line = batch_line::Created{name};
             else
                 card.phase = card_phase::Done{.output = done.created, .note = done.note};
+            ask_to_replace(done.created);
             announce(done.created, card.film);
             if (!line) look_after(card);
         },
@@ -282,6 +283,17 @@ void Cards::end(jobs::Ended const& ended) {
             else
                 card.phase = card_phase::Failed{skipped.reason, {}};
         },
+        [&](jobs::JobNotReplaced) {
+            logger.info("chat: the output has come since the check, the user is asked");
+            if (line) {
+                auto& planned = std::get<card_phase::Batch>(card.phase).plan[*job.line];
+                std::get<jobs::batch::Runnable>(planned.state).replaces = true;
+                *line = batch_line::WouldReplace{};
+                return;
+            }
+            std::get<card_kind::FfmpegCommand>(card.kind).checked->replaces = true;
+            make_ready(card);
+        },
         [&](jobs::JobCancelled const& cancelled) { // the user knows
             if (cancelled.begun) record(activity::Cancelled{target_of(job)});
             if (line)
@@ -289,6 +301,17 @@ void Cards::end(jobs::Ended const& ended) {
             else
                 card.phase = card_phase::Dismissed{cancelled.begun};
         });
+}
+
+// Another card may have been checked when this file was not there yet.
+void Cards::ask_to_replace(fs::path const& created) {
+    for (auto& card : cards_) {
+        auto* const ready = std::get_if<card_phase::Ready>(&card.phase);
+        auto* const command = std::get_if<card_kind::FfmpegCommand>(&card.kind);
+        if (!ready || !command || !path_parts::same(command->checked->command.output, created)) continue;
+        command->checked->replaces = true;
+        ready->question = card_phase::Question::ReplaceFile;
+    }
 }
 
 void Cards::cancel(CardId id) {

@@ -40,7 +40,9 @@ carry_out(run::PreparedJob job, Sender<WorkMessage> const& messages, CancelToken
 WorkResult result_of(std::expected<std::filesystem::path, run::RunError> const& output) {
     if (output) return created_result(kind, *output);
     auto result = failed_result(kind, retry::failure_text(output.error()));
-    result.ffmpeg_failure = failure_detail(output.error());
+    result.output_exists = std::holds_alternative<run::OutputExists>(output.error()) ||
+                           std::holds_alternative<run::OutputAppeared>(output.error());
+    if (!result.output_exists) result.ffmpeg_failure = failure_detail(output.error());
     return result;
 }
 

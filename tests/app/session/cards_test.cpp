@@ -94,8 +94,23 @@ TEST_F(Card, KeepsAFileThatCameAfterItsCheck) {
     EXPECT_EQ(settled(id), "Ready");
     folder.file("short.mp4", "a dear film");
     cards.run(id);
-    EXPECT_THAT(settled(id), HasSubstr("already exists"));
+    EXPECT_EQ(settled(id), "Confirm");
     EXPECT_EQ(aiselkwin_tests::read_file(folder.path() / "short.mp4"), "a dear film");
+    EXPECT_FALSE(cards.take_retry());
+}
+
+TEST_F(Card, AsksBeforeItReplacesWhatAnotherCardHasMade) {
+    auto const first = cut("-t 1 -c copy", "short.mp4"), second = cut("-t 1.5 -c copy", "short.mp4"),
+               third = cut("-t 2 -c copy", "short.mp4");
+    EXPECT_EQ(settled(first) + settled(second) + settled(third), "ReadyReadyReady");
+    cards.run(first);
+    cards.run(second); // before the file is there
+    EXPECT_EQ(settled(first), R"(Done("short.mp4"))");
+    EXPECT_EQ(text_of(card(third)), "Confirm");
+    EXPECT_EQ(settled(second), "Confirm");
+    EXPECT_TRUE(rows.empty());
+    cards.confirm(second);
+    EXPECT_EQ(settled(second), R"(Done("short.mp4"))");
 }
 
 TEST_F(Card, AsksBeforeItFillsTheDisk) {

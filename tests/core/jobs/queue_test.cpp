@@ -15,6 +15,7 @@ std::string told(JobOutcome const& outcome) {
         outcome, [](JobDone const&) { return std::string("done"); },
         [](JobFailed const& failed) { return "failed: " + failed.reason; },
         [](JobSkipped const& skipped) { return "skipped: " + skipped.reason; },
+        [](JobNotReplaced) { return std::string("not replaced"); },
         [](JobCancelled const& cancelled) { return std::string(cancelled.begun ? "stopped" : "cancelled"); });
 }
 
