@@ -39,16 +39,20 @@ bool is_there(fs::path const& path) {
     return fs::exists(fs::symlink_status(path, error));
 }
 
-std::vector<std::string> names(std::span<fs::path const> paths) {
+// Five of them, and how many more there are: a film has thousands of pictures.
+std::string names(std::span<fs::path const> paths, std::string_view separator) {
+    constexpr std::size_t most = 5;
     std::vector<std::string> texts;
-    for (auto const& path : paths)
+    for (auto const& path : paths.first(std::min(paths.size(), most)))
         texts.push_back(path_parts::display(path_parts::file_name(path).value_or(path.native())));
-    return texts;
+    if (paths.size() > most)
+        texts.push_back(i18n::tr_args("Undo.More", {std::to_string(paths.size() - most)}));
+    return fmt::to_string(fmt::join(texts, separator));
 }
 
 // A sentence that names files; empty without any.
 std::string about(std::string_view key, std::span<fs::path const> paths) {
-    return paths.empty() ? "" : i18n::tr_args(key, {fmt::to_string(fmt::join(names(paths), ", "))});
+    return paths.empty() ? "" : i18n::tr_args(key, {names(paths, ", ")});
 }
 
 std::string joined(std::vector<std::string> sentences) {
@@ -59,8 +63,8 @@ std::string joined(std::vector<std::string> sentences) {
 UndoPlan plan_undo(Entry const& entry, std::span<fs::path const> open_files) {
     UndoPlan plan{.entry = entry};
     for (auto const& file : entry.created) {
-        if (is_source(entry, file.path))
-            logger.info("undo journal: {} is a source, never undone", path_parts::display(file.path));
+        if (is_source(entry, file.path)) // written anew by the action
+            plan.changed.push_back(file.path);
         else if (contains(open_files, file.path))
             plan.open.push_back(file.path);
         else if (is_unchanged(file))
@@ -94,8 +98,7 @@ std::string not_recorded() {
 } // namespace
 
 std::string undo_question_text(UndoPlan const& plan) {
-    return i18n::tr_args("Undo.Question",
-                         {plan.entry.label, fmt::to_string(fmt::join(names(plan.to_trash), "\n"))});
+    return i18n::tr_args("Undo.Question", {plan.entry.label, names(plan.to_trash, "\n")});
 }
 
 void spare_open_files(UndoPlan& plan, std::span<fs::path const> open_files) {
@@ -208,9 +211,9 @@ std::expected<UndoPlan, std::string> UndoHistory::plan(std::span<fs::path const>
     logger.info("undo: nothing to trash, {} file(s) kept", plan.changed.size());
     refused_.reset();
     read_again();
-    std::string const nothing(i18n::tr("Undo.Nothing"));
-    return std::unexpected(plan.changed.empty() ? nothing
-                                                : joined({nothing, report_text(plan, {}, "Undo.Refused")}));
+    auto const why =
+        plan.changed.empty() ? std::string(i18n::tr("Undo.Gone")) : about("Undo.Kept", plan.changed);
+    return std::unexpected(joined({i18n::tr_args("Undo.NothingLeft", {plan.entry.label}), why}));
 }
 
 std::expected<std::string, std::string> UndoHistory::finish(UndoPlan const& plan, UndoReport const& report) {

@@ -83,7 +83,7 @@ TEST_F(Undo, TakesOnlyWhatIsSurelyOurs) {
         change();
         auto const late = run_undo(plan);
         EXPECT_TRUE(late.trashed.empty() && late.changed_since.size() == 1) << what;
-        EXPECT_TRUE(undo().ends_with("modified since, kept: out.mp4")) << what;
+        EXPECT_EQ(undo(), "Nothing of « Cut · out.mp4 » was undone. modified since, kept: out.mp4") << what;
         EXPECT_TRUE(is_there("out.mp4")) << what;
         EXPECT_EQ(history.offered(), nullptr) << what;
     }
@@ -97,7 +97,7 @@ TEST_F(Undo, TakesOnlyWhatIsSurelyOurs) {
 
 TEST_F(Undo, SparesSourcesAndWhatIsOpen) {
     history.record({.label = "in place", .video = film, .inputs = {film}}, {film}, 1);
-    EXPECT_EQ(undo(), "Nothing to undo: no action of this journal created a file.");
+    EXPECT_EQ(undo(), "Nothing of « in place » was undone. modified since, kept: film.mp4");
     EXPECT_TRUE(is_there("film.mp4"));
 
     done("a.mp4", CardId{4}, 0);
@@ -131,6 +131,13 @@ TEST_F(Undo, TreatsABatchAsOneAction) {
     EXPECT_EQ(history.offered()->created.size(), 1U) << "another batch";
     EXPECT_EQ(undo(), "1 file(s) sent to the trash.");
     EXPECT_EQ(undo(), "2 file(s) sent to the trash.");
+}
+
+TEST_F(Undo, NamesFiveFilesAndCountsTheRest) {
+    for (std::size_t line = 0; line < 8; ++line)
+        done(std::to_string(line) + ".png", CardId{4}, line);
+    EXPECT_TRUE(undo_question_text(*history.plan({})).ends_with("\n3.png\n4.png\n… and 3 more"));
+    EXPECT_EQ(undo(), "8 file(s) sent to the trash.");
 }
 
 TEST_F(Undo, NeverReachesPastAnActionThatItMissed) {
