@@ -122,6 +122,7 @@ struct FetchingModel { // for a transcription
 };
 struct ModelMissing {
     std::string reason; // the download failed, or was stopped; the user may ask again
+    bool stopped = false;
 };
 
 enum class Question : std::uint8_t { ReplaceFile, LittleRoom };

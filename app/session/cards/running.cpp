@@ -326,7 +326,7 @@ void Cards::cancel(CardId id) {
             auto const& model = std::get<card_kind::Transcription>(card->kind).model;
             logger.info("chat: the Whisper model download cancelled by the user");
             card->phase = ModelMissing{
-                tr_args("Transcribe.ModelCancelled", {std::get<whisper::Missing>(model).model->name})};
+                tr_args("Transcribe.ModelCancelled", {std::get<whisper::Missing>(model).model->name}), true};
         },
         [&](Working& working) { // what runs ends by itself, and says how
             logger.info("chat: action cancelled by the user");

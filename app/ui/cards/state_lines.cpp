@@ -62,7 +62,9 @@ public:
             palette_.ink_2);
     }
 
-    void operator()(phase::ModelMissing const& missing) const { announce_refusal(missing.reason); }
+    void operator()(phase::ModelMissing const& missing) const {
+        missing.stopped ? say(missing.reason, palette_.ink_3) : announce_refusal(missing.reason);
+    }
     void operator()(phase::Refused const& refused) const { announce_refusal(refused.reason); }
 
     void operator()(phase::Ready const& ready) const {
