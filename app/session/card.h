@@ -37,11 +37,18 @@ namespace AiSelkwin::session {
 using core::jobs::CardId;
 using core::runtime::Errand;
 
+// A copied picture can begin only where the source has a key frame.
+enum class CopiedStart : std::uint8_t {
+    AsAskedFor, // also where nothing is copied
+    Later,      // perhaps: the picture is missing until the next one
+    Earlier,    // at the one before, since the output's container cannot hide what comes too soon
+};
+
 // An ffmpeg command that may run, and what it will cost.
 struct CheckedCommand {
     core::ffmpeg::gate::PreparedCommand command;
-    bool replaces = false;        // its output exists already
-    bool picture_at_risk = false; // its copy may begin only at the next keyframe
+    bool replaces = false; // its output exists already
+    CopiedStart start = CopiedStart::AsAskedFor;
     std::optional<core::jobs::estimate::Estimate> estimate{};
     std::optional<std::uint64_t> free_room{}; // on the output's disk
     // The text to show when the output does not fit.

@@ -97,7 +97,7 @@ void show_work(Ui& ui, ActionCard const& card, Opened& opened) {
     if (joins_passages && !card.film->media.duration.is_zero())
         show_passages(ui, proposed->kept, card.film->media.duration);
     if (auto const folder = proposed ? core::path_parts::parent(proposed->output) : std::nullopt;
-        folder && !core::path_parts::same(*folder, card.film->folder.value_or("")))
+        folder && card.film && !core::path_parts::same(*folder, card.film->folder.value_or("")))
         widgets::add_small_widget(ui, tr_args("Card.Folder", {core::path_parts::display(*folder)}),
                                   theme::palette_for(ui.context()).ink_2);
 

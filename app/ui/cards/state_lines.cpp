@@ -74,7 +74,10 @@ public:
         auto const* const command = card_.as<kind::FfmpegCommand>();
         if (!command) return;
         show_cost(*command->checked);
-        if (command->checked->picture_at_risk) say(tr("Card.PictureAtRisk"), palette_.danger);
+        if (command->checked->start == session::CopiedStart::Later)
+            say(tr("Card.PictureAtRisk"), palette_.danger);
+        if (command->checked->start == session::CopiedStart::Earlier)
+            say(tr("Card.BeginsEarlier"), palette_.danger);
     }
 
     void operator()(phase::Working const& working) const {

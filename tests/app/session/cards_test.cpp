@@ -263,7 +263,7 @@ TEST_F(Card, OffersToEncodeALostPictureAnew) {
     auto const lose_picture = [&](char const* output) {
         auto const id = cut("-ss 1.9 -c:v copy -af volume=2", output);
         EXPECT_EQ(settled(id), "Ready");
-        EXPECT_TRUE(card(id).as<card_kind::FfmpegCommand>()->checked->picture_at_risk);
+        EXPECT_TRUE(card(id).as<card_kind::FfmpegCommand>()->checked->start != CopiedStart::AsAskedFor);
         EXPECT_EQ(run(id), "Done(\"" + std::string(output) + "\")");
         EXPECT_TRUE(until([&] { return card(id).in<card_phase::Done>()->facts.has_value(); }));
         EXPECT_TRUE(card(id).in<card_phase::Done>()->facts->picture_lost) << output;
@@ -283,6 +283,24 @@ TEST_F(Card, OffersToEncodeALostPictureAnew) {
     EXPECT_EQ(run(again), R"(Done("end-reencoded (1).mp4"))");
     EXPECT_TRUE(until([&] { return card(again).in<card_phase::Done>()->facts.has_value(); }));
     EXPECT_FALSE(card(again).in<card_phase::Done>()->facts->picture_lost);
+}
+
+TEST_F(Card, SaysWhereACopiedCutWouldBegin) {
+    struct {
+        char const* output;
+        CopiedStart start;
+    } const cases[] = {{"cut.mp4", CopiedStart::AsAskedFor},
+                       {"cut.mkv", CopiedStart::Earlier},
+                       {"cut.ts", CopiedStart::Earlier}};
+    for (auto const& c : cases) {
+        auto const id = cut("-ss 1 -c copy", c.output);
+        EXPECT_EQ(settled(id), "Ready");
+        EXPECT_EQ(card(id).as<card_kind::FfmpegCommand>()->checked->start, c.start) << c.output;
+        EXPECT_EQ(run(id), "Done(\"" + std::string(c.output) + "\")");
+        EXPECT_TRUE(until([&] { return card(id).in<card_phase::Done>()->facts.has_value(); }));
+        bool const is_longer = card(id).in<card_phase::Done>()->facts->media.duration.seconds() > 1.5;
+        EXPECT_EQ(is_longer, c.start == CopiedStart::Earlier) << c.output;
+    }
 }
 
 } // namespace
