@@ -57,6 +57,7 @@ void Cards::report(CardFrame const& frame) {
 void Cards::follow_film(Film const& film) {
     if (core::player::same_film(film_.get(), film.get())) return;
     film_ = film;
+    follow_moved_film();
     for (auto& card : cards_)
         if (auto* const ready = std::get_if<card_phase::Ready>(&card.phase)) ready->preview = {};
 }

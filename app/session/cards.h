@@ -59,6 +59,13 @@ struct CardFrame {
         post_note;
 };
 
+// The film that was open, and what the user has moved: the film itself, or a folder around it.
+struct FilmMove {
+    Film film;
+    std::filesystem::path from;
+    std::filesystem::path to;
+};
+
 struct CardServices { // tests give their own
     AskChoices choices = [] { return Choices(); };
     card_check::Means means{};
@@ -76,6 +83,7 @@ public:
     void propose(ProposedAction proposed, Then then);
     void take_in(CardFrame const& frame); // once a frame: checks, works and the queue move on
     void report(CardFrame const& frame);  // only what they have to tell: at the end of the program
+    void film_moved(std::filesystem::path from, std::filesystem::path to); // the open one, by the user
 
     // What the user does. Nothing happens where a card offers no such thing.
     void run(CardId id); // asks first where a file or the room is at stake
@@ -133,6 +141,10 @@ private:
     void cancel_line(BatchLineState& line);
     void retry(ActionCard const& card, core::jobs::retry::RunFailure const& failure);
 
+    // A film that is moved takes its cards along, in cards/moving.cpp.
+    [[nodiscard]] bool is_moving(Film const& film) const;
+    void follow_moved_film();
+
     // What follows a result, in cards/finishing.cpp.
     void announce(std::filesystem::path const& created, Film const& film);
     void look_after(ActionCard& card);
@@ -151,7 +163,8 @@ private:
 
     core::Wake wake_;
     CardServices services_;
-    Film film_; // that the user works on
+    Film film_;                     // that the user works on
+    std::optional<FilmMove> moved_; // until the film is open again
     // Both outlive the cards, whose errands they run.
     core::runtime::Tasks looking_; // these leave nothing behind, whenever they end
     core::runtime::Tasks making_;  // previews and models: awaited at the end

@@ -124,6 +124,7 @@ void Cards::agree_to_count(CardId id) {
 // A card that waits its turn runs also when another film was opened meanwhile: only the click counts.
 bool Cards::is_outdated(ActionCard& card) {
     if (core::player::same_film(card.film.get(), film_.get())) return false;
+    if (is_moving(card.film)) return true; // it is checked again in a moment
     logger.info("chat: action refused, the loaded video changed since its card was shown");
     card.phase = card_phase::Refused{std::string(tr("Card.VideoChanged"))};
     return true;

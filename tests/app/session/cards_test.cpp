@@ -194,6 +194,25 @@ TEST_F(Card, RunsOnlyForTheFilmThatIsOpenAtTheClick) {
     EXPECT_EQ(settled(second), R"(Done("two.mp4"))"); // it was clicked in time
 }
 
+TEST_F(Card, GoesWithAFilmThatIsRenamed) {
+    auto const plain = cut("-t 1 -c copy", "one.mp4"), named = cut("-i film.mp4 -t 1 -c copy", "two.mp4");
+    auto const joined = propose(
+        R"({"action":"assemble","mode":"concat","inputs":["film.mp4","film.mp4"],"output":"both.mp4"})");
+    EXPECT_EQ(settled(plain) + settled(named) + settled(joined), "ReadyReadyReady");
+    fs::rename(folder.path() / "film.mp4", folder.path() / "evening.mp4");
+    cards.film_moved(folder.path() / "film.mp4", folder.path() / "evening.mp4");
+    player.film = nullptr; // it is opened from there
+    frame();
+    cards.run(plain);
+    player.film = open("evening.mp4");
+    frame();
+    for (auto const id : {plain, named, joined}) {
+        EXPECT_EQ(text_of(card(id)), "Checking");
+        EXPECT_THAT(run(id), testing::StartsWith("Done"));
+    }
+    EXPECT_EQ(card(named).command_line, "ffmpeg -i evening.mp4 -t 1 -c copy two.mp4");
+}
+
 TEST_F(Card, DoesWhatPeopleAskForMost) {
     folder.file("film.srt", "1\n00:00:00,000 --> 00:00:01,000\nGood evening\n");
     struct {
