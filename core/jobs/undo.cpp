@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <fmt/ranges.h>
+#include <iterator>
+#include <map>
 #include <string_view>
 
 namespace aiselkwin_core::jobs {
@@ -26,12 +28,6 @@ bool contains(std::span<fs::path const> paths, fs::path const& path) {
 
 bool is_source(Entry const& entry, fs::path const& path) {
     return safety::same_path(entry.video, path) || contains(entry.inputs, path);
-}
-
-CreatedFile const* recorded(Entry const& entry, fs::path const& path) {
-    auto const file = std::ranges::find_if(
-        entry.created, [&](CreatedFile const& created) { return path_parts::same(created.path, path); });
-    return file == entry.created.end() ? nullptr : &*file;
 }
 
 bool is_there(fs::path const& path) {
@@ -68,7 +64,7 @@ UndoPlan plan_undo(Entry const& entry, std::span<fs::path const> open_files) {
         else if (contains(open_files, file.path))
             plan.open.push_back(file.path);
         else if (is_unchanged(file))
-            plan.to_trash.push_back(file.path);
+            plan.to_trash.push_back(file);
         else if (is_there(file.path))
             plan.changed.push_back(file.path);
     }
@@ -98,13 +94,15 @@ std::string not_recorded() {
 } // namespace
 
 std::string undo_question_text(UndoPlan const& plan) {
-    return i18n::tr_args("Undo.Question", {plan.entry.label, names(plan.to_trash, "\n")});
+    std::vector<fs::path> paths;
+    std::ranges::transform(plan.to_trash, std::back_inserter(paths), &CreatedFile::path);
+    return i18n::tr_args("Undo.Question", {plan.entry.label, names(paths, "\n")});
 }
 
 void spare_open_files(UndoPlan& plan, std::span<fs::path const> open_files) {
     auto const opened = std::ranges::stable_partition(
-        plan.to_trash, [&](fs::path const& path) { return !contains(open_files, path); });
-    plan.open.insert(plan.open.end(), opened.begin(), opened.end());
+        plan.to_trash, [&](CreatedFile const& file) { return !contains(open_files, file.path); });
+    std::ranges::transform(opened, std::back_inserter(plan.open), &CreatedFile::path);
     plan.to_trash.erase(opened.begin(), opened.end());
 }
 
@@ -116,12 +114,12 @@ std::expected<void, std::string> move_to_trash(fs::path const& path) {
 
 UndoReport run_undo(UndoPlan const& plan, TrashOperation const& trash) {
     UndoReport report;
-    for (auto const& path : plan.to_trash) {
+    for (auto const& file : plan.to_trash) {
+        auto const& path = file.path;
         auto const shown = path_parts::display(path);
-        auto const* const file = recorded(plan.entry, path);
         if (!is_there(path)) {
             logger.info("undo journal: {} is gone since the plan, nothing to trash", shown);
-        } else if (!file || !is_unchanged(*file)) {
+        } else if (!is_unchanged(file)) {
             logger.info("undo journal: {} changed since the confirmation, kept", shown);
             report.changed_since.push_back(path);
         } else if (auto const trashed = trash(path); trashed) {
@@ -153,7 +151,7 @@ std::optional<std::string> UndoHistory::record(Job const& job, JobDone const& do
     if (!journal_) return std::nullopt;
     refused_.reset();
 
-    auto const stored = enter(job, done.created, now);
+    auto const stored = enter(job, done, now);
     if (!stored) {
         set_gap(journal::after_all);
         if (!job.line || (batch_ && batch_->card != job.card)) batch_.reset();
@@ -170,16 +168,17 @@ std::optional<std::string> UndoHistory::record(Job const& job, JobDone const& do
     return std::nullopt;
 }
 
-std::optional<Entry> UndoHistory::enter(Job const& job, fs::path const& created, std::int64_t now) const {
-    auto const file = journal::created_file_facts(created);
-    if (!file) {
+std::optional<Entry> UndoHistory::enter(Job const& job, JobDone const& done, std::int64_t now) const {
+    Entry entry{.at = now, .video = job.video, .label = job.label, .inputs = job.inputs, .created = {}};
+    for (auto const& path : done.files.empty() ? std::vector{done.created} : done.files)
+        if (auto file = journal::created_file_facts(path)) entry.created.push_back(*std::move(file));
+    if (entry.created.empty()) {
         logger.info("undo journal: {} created nothing to undo", job.label);
         return std::nullopt;
     }
-    Entry entry{.at = now, .video = job.video, .label = job.label, .inputs = job.inputs, .created = {*file}};
     bool const continues = job.line && batch_ && batch_->card == job.card;
     auto const stored =
-        continues ? journal_->append_to(batch_->entry, std::move(entry), batch_label(job.label, created))
+        continues ? journal_->append_to(batch_->entry, std::move(entry), batch_label(job.label, done.created))
                   : journal_->append(std::move(entry));
     if (stored) return *stored;
     logger.warn("undo journal: not written: {}", stored.error().text());
@@ -224,11 +223,16 @@ std::expected<std::string, std::string> UndoHistory::finish(UndoPlan const& plan
         logger.warn("undo journal: the trash refused action {} twice in a row, its refused files leave the "
                     "journal",
                     id);
+    std::map<fs::path, CreatedFile> planned;
+    for (auto const& file : plan.entry.created)
+        planned.emplace(file.path, file);
+    if (!drop_refused)
+        for (auto const& [path, reason] : report.refused)
+            planned.erase(path);
     auto const stays = [&](CreatedFile const& file) {
-        auto const same = [&](auto const& refused) { return path_parts::same(refused.first, file.path); };
-        auto const* const planned = recorded(plan.entry, file.path);
-        return !planned || *planned != file || // recorded since the plan was made
-               contains(plan.open, file.path) || (!drop_refused && std::ranges::any_of(report.refused, same));
+        auto const known = planned.find(file.path);
+        return known == planned.end() || known->second != file || // recorded since the plan was made
+               contains(plan.open, file.path);
     };
     auto const updated = journal_->retain_files(id, stays);
     if (updated) refused_ = report.refused.empty() || drop_refused ? std::nullopt : std::optional(id);

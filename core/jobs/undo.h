@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 
 struct UndoPlan {
     journal::Entry entry;
-    std::vector<fs::path> to_trash;
+    std::vector<journal::CreatedFile> to_trash;
     std::vector<fs::path> changed; // since the action; they stay
     std::vector<fs::path> open;    // in the player; they stay, and can be undone later
 };
@@ -67,7 +67,7 @@ public:
 private:
     void read_again();
     void set_gap(journal::Id gap);
-    [[nodiscard]] std::optional<journal::Entry> enter(Job const& job, fs::path const& created,
+    [[nodiscard]] std::optional<journal::Entry> enter(Job const& job, JobDone const& done,
                                                       std::int64_t now) const;
 
     struct BatchLink {

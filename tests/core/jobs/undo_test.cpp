@@ -133,9 +133,11 @@ TEST_F(Undo, TreatsABatchAsOneAction) {
     EXPECT_EQ(undo(), "2 file(s) sent to the trash.");
 }
 
-TEST_F(Undo, NamesFiveFilesAndCountsTheRest) {
-    for (std::size_t line = 0; line < 8; ++line)
-        done(std::to_string(line) + ".png", CardId{4}, line);
+TEST_F(Undo, TakesAWholeSeriesBack) {
+    JobDone series{folder.path() / "%d.png"};
+    for (int number = 0; number < 8; ++number)
+        series.files.push_back(folder.file(std::to_string(number) + ".png"));
+    history.record({.label = "Pictures", .video = film, .inputs = {film}}, series, 1);
     EXPECT_TRUE(undo_question_text(*history.plan({})).ends_with("\n3.png\n4.png\n… and 3 more"));
     EXPECT_EQ(undo(), "8 file(s) sent to the trash.");
 }
