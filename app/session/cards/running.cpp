@@ -8,7 +8,6 @@
 #include "core/base/result.h"
 #include "core/ffmpeg/run/job.h"
 #include "core/i18n.h"
-#include "core/safety.h"
 #include "core/whisper/ffmpeg_filter.h"
 
 #include <algorithm>
@@ -32,7 +31,7 @@ std::vector<fs::path> inputs_of(CheckedCommand const& checked) {
     std::vector<fs::path> inputs{checked.command.input};
     for (auto const& extra : checked.command.extra_inputs)
         if (auto const* const file = std::get_if<core::ffmpeg::gate::InputFile>(&extra.source))
-            if (!core::safety::same_path(file->path, checked.command.input)) inputs.push_back(file->path);
+            if (!path_parts::same(file->path, checked.command.input)) inputs.push_back(file->path);
     return inputs;
 }
 
@@ -215,7 +214,7 @@ std::expected<jobs::RunningWork, std::string> Cards::work_of(ActionCard const& c
 jobs::RunningWork Cards::start_line(ActionCard const& card, std::size_t line) {
     auto const& batch = *card.in<card_phase::Batch>();
     auto const& runnable = *batch.plan[line].runnable();
-    bool const is_film = core::safety::same_path(runnable.command.input, card.film->path());
+    bool const is_film = path_parts::same(runnable.command.input, card.film->path());
     logger.info("chat: queued batch line started");
     record(
         activity::Started{card_texts::command_line_text(core::ffmpeg::run::prepare_job(runnable.command))});

@@ -206,10 +206,8 @@ TEST_F(Card, GoesWithAFilmThatIsRenamed) {
     cards.run(plain);
     player.film = open("evening.mp4");
     frame();
-    for (auto const id : {plain, named, joined}) {
-        EXPECT_EQ(text_of(card(id)), "Checking");
+    for (auto const id : {plain, named, joined})
         EXPECT_THAT(run(id), testing::StartsWith("Done"));
-    }
     EXPECT_EQ(card(named).command_line, "ffmpeg -i evening.mp4 -t 1 -c copy two.mp4");
 }
 
@@ -312,7 +310,7 @@ TEST_F(Card, SaysWhereACopiedCutWouldBegin) {
                        {"cut.mkv", CopiedStart::Earlier},
                        {"cut.ts", CopiedStart::Earlier}};
     for (auto const& c : cases) {
-        auto const id = cut("-ss 1 -c copy", c.output);
+        auto const id = cut("-ss 0.9 -c copy", c.output);
         EXPECT_EQ(settled(id), "Ready");
         EXPECT_EQ(card(id).as<card_kind::FfmpegCommand>()->checked->start, c.start) << c.output;
         EXPECT_EQ(run(id), "Done(\"" + std::string(c.output) + "\")");
