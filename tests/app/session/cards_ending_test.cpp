@@ -31,10 +31,14 @@ std::set<std::string> at_work() {
 // However the program ends, nothing goes on and nothing half written stays.
 class CardEnding : public CardsBench {
 protected:
-    CardEnding() { // what this machine's ffmpeg can do is found out once, and not stopped
+    CardEnding() { // what this machine's ffmpeg can do is found out once, and not stopped, however long it takes
         auto const id = cut(slow, "first.mp4");
-        settled(id);
-        until([&] { return !card(id).in<card_phase::Ready>()->encoders.under_way(); });
+        auto const is_known = [&] {
+            auto const* const ready = card(id).in<card_phase::Ready>();
+            return ready && !ready->encoders.under_way();
+        };
+        while (!until(is_known)) {
+        }
         cards.clear();
     }
     void end() {
