@@ -32,6 +32,9 @@ struct Failed {
     std::string reason;
     std::vector<std::string> error_lines; // all that ffmpeg printed last
 };
+struct Cancelled { // by the user, while it worked
+    std::string target;
+};
 struct Refused { // before anything ran
     std::string reason;
 };
@@ -42,7 +45,8 @@ struct Undone {
 
 } // namespace activity
 
-using ActivityEvent = std::variant<activity::Started, activity::CommandChanged, activity::Transcribing,
-                                   activity::Created, activity::Failed, activity::Refused, activity::Undone>;
+using ActivityEvent =
+    std::variant<activity::Started, activity::CommandChanged, activity::Transcribing, activity::Created,
+                 activity::Failed, activity::Cancelled, activity::Refused, activity::Undone>;
 
 } // namespace AiSelkwin::session

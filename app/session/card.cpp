@@ -16,6 +16,11 @@ namespace path_parts = core::path_parts;
 
 constexpr std::size_t most_unconfirmed = 50; // files that a batch works on without a further question
 
+CardState state_of(core::jobs::JobTicket const& job) {
+    bool const runs = std::holds_alternative<core::jobs::job_state::Running>(job.state());
+    return runs ? CardState::Running : CardState::Queued;
+}
+
 } // namespace
 
 std::optional<std::string> CheckedCommand::lack_of_room() const {
@@ -46,17 +51,18 @@ CardState ActionCard::state() const {
         [](FetchingModel const&) { return CardState::Checking; },
         [](ModelMissing const&) { return CardState::Refused; },
         [](Ready const& ready) { return ready.question ? CardState::Confirm : CardState::Ready; },
-        [](Queued const&) { return CardState::Queued; }, [](Running const&) { return CardState::Running; },
+        [](Working const& working) { return state_of(working.job); },
         [](Done const&) { return CardState::Done; }, [](Failed const&) { return CardState::Failed; },
         [](Refused const&) { return CardState::Refused; },
         [](Dismissed const&) { return CardState::Dismissed; },
         [](Batch const& batch) {
-            auto const any = [&]<class Line>(std::in_place_type_t<Line>) {
-                return std::ranges::any_of(
-                    batch.lines, [](auto const& line) { return std::holds_alternative<Line>(line); });
-            };
-            if (any(std::in_place_type<batch_line::Running>)) return CardState::Running;
-            return any(std::in_place_type<batch_line::Waiting>) ? CardState::Queued : CardState::Ready;
+            auto state = CardState::Ready;
+            for (auto const& line : batch.lines)
+                if (auto const* const working = std::get_if<batch_line::Working>(&line)) {
+                    state = state_of(working->job);
+                    if (state == CardState::Running) break;
+                }
+            return state;
         });
 }
 

@@ -15,7 +15,6 @@
 #include "core/jobs/proposal.h"
 #include "core/jobs/queue.h"
 #include "core/jobs/retry.h"
-#include "core/jobs/running_work.h"
 #include "core/jobs/translation.h"
 #include "core/jobs/workers.h"
 #include "core/runtime.h"
@@ -38,11 +37,18 @@ namespace AiSelkwin::session {
 using core::jobs::CardId;
 using core::runtime::Errand;
 
+// A copied picture can begin only where the source has a key frame.
+enum class CopiedStart : std::uint8_t {
+    AsAskedFor, // also where nothing is copied
+    Later,      // perhaps: the picture is missing until the next one
+    Earlier,    // at the one before, since the output's container cannot hide what comes too soon
+};
+
 // An ffmpeg command that may run, and what it will cost.
 struct CheckedCommand {
     core::ffmpeg::gate::PreparedCommand command;
-    bool replaces = false;        // its output exists already
-    bool picture_at_risk = false; // its copy may begin only at the next keyframe
+    bool replaces = false; // its output exists already
+    CopiedStart start = CopiedStart::AsAskedFor;
     std::optional<core::jobs::estimate::Estimate> estimate{};
     std::optional<std::uint64_t> free_room{}; // on the output's disk
     // The text to show when the output does not fit.
@@ -98,20 +104,19 @@ using Instant = std::chrono::steady_clock::time_point;
 namespace batch_line {
 struct Ready {};
 struct WouldReplace {};
-struct Waiting {};
-struct Running {
-    core::jobs::RunningWork work;
-    bool cancelled = false; // the work has not ended yet
+struct Working { // or waiting for its turn
+    core::jobs::JobTicket job;
 };
 struct Created {
     std::string name;
 };
+struct Cancelled {};
 struct NotRun {
     std::string reason;
 };
 } // namespace batch_line
-using BatchLineState = std::variant<batch_line::Ready, batch_line::WouldReplace, batch_line::Waiting,
-                                    batch_line::Running, batch_line::Created, batch_line::NotRun>;
+using BatchLineState = std::variant<batch_line::Ready, batch_line::WouldReplace, batch_line::Working,
+                                    batch_line::Created, batch_line::Cancelled, batch_line::NotRun>;
 
 namespace card_phase {
 
@@ -124,6 +129,7 @@ struct FetchingModel { // for a transcription
 };
 struct ModelMissing {
     std::string reason; // the download failed, or was stopped; the user may ask again
+    bool stopped = false;
 };
 
 enum class Question : std::uint8_t { ReplaceFile, LittleRoom };
@@ -134,11 +140,8 @@ struct Ready {                          // waits for the user
     Errand preview{};
     std::optional<std::string> no_preview{}; // why
 };
-struct Queued {
-    bool may_replace = false;
-};
-struct Running {
-    core::jobs::RunningWork work;
+struct Working { // or waiting for its turn
+    core::jobs::JobTicket job;
 };
 
 // What is found out about a media file that a command has made.
@@ -168,7 +171,9 @@ struct Refused {
     std::string reason;
     bool outside_folders = false; // the output; a folder that the user chooses would do
 };
-struct Dismissed {};
+struct Dismissed {
+    bool begun = false; // its work was stopped
+};
 struct Batch {
     core::jobs::batch::BatchPlan plan;
     std::vector<BatchLineState> lines; // one for each of the plan
@@ -180,10 +185,9 @@ struct Batch {
 };
 
 } // namespace card_phase
-using CardPhase =
-    std::variant<card_phase::Checking, card_phase::FetchingModel, card_phase::ModelMissing, card_phase::Ready,
-                 card_phase::Queued, card_phase::Running, card_phase::Done, card_phase::Failed,
-                 card_phase::Refused, card_phase::Dismissed, card_phase::Batch>;
+using CardPhase = std::variant<card_phase::Checking, card_phase::FetchingModel, card_phase::ModelMissing,
+                               card_phase::Ready, card_phase::Working, card_phase::Done, card_phase::Failed,
+                               card_phase::Refused, card_phase::Dismissed, card_phase::Batch>;
 
 // What a card comes down to, for scripts and tests.
 enum class CardState : std::uint8_t {

@@ -42,10 +42,8 @@ void Cards::take_in(CardFrame const& frame) {
     follow_film(frame.player.film);
     looking_.take_in();
     making_.take_in();
-    follow_works();
-    take_notices(); // before the next work starts: they tell how long the last one took
-    start_next();
-    take_notices();
+    std::erase_if(drafts_, [](Errand const& draft) { return !draft.under_way(); });
+    follow_jobs();
     take_undo_news();
     report(frame);
 }
@@ -59,6 +57,7 @@ void Cards::report(CardFrame const& frame) {
 void Cards::follow_film(Film const& film) {
     if (core::player::same_film(film_.get(), film.get())) return;
     film_ = film;
+    follow_moved_film();
     for (auto& card : cards_)
         if (auto* const ready = std::get_if<card_phase::Ready>(&card.phase)) ready->preview = {};
 }
@@ -107,11 +106,11 @@ ActionCard const* Cards::find(CardId id) const {
 }
 
 bool Cards::busy() const {
-    return std::ranges::any_of(cards_, &ActionCard::works);
+    return !drafts_.empty() || std::ranges::any_of(cards_, &ActionCard::works);
 }
 
 bool Cards::awaits_user(Film const& film) const {
-    return !queue_.empty() || std::ranges::any_of(cards_, [&](ActionCard const& card) {
+    return !queue_.jobs().empty() || std::ranges::any_of(cards_, [&](ActionCard const& card) {
         auto const state = card.state();
         return (state == CardState::Checking || state == CardState::Ready || state == CardState::Confirm) &&
                core::player::same_film(card.film.get(), film.get());
@@ -148,6 +147,7 @@ std::string Cards::created_files_text() const {
 }
 
 void Cards::clear() {
+    drafts_.clear();
     cards_.clear();
     queue_.clear();
     retries_.clear();
@@ -155,26 +155,11 @@ void Cards::clear() {
 }
 
 void Cards::finish_by(Instant deadline) {
-    std::optional<core::jobs::RunningWork> left_behind;
-    if (auto const* const job = queue_.running_job()) {
-        auto const id = job->id;
-        cancel_job(id);
-        auto& work = running_work(id);
-        if (work.wait_until(deadline)) {
-            follow_works(); // what it has made nevertheless can be undone after the next start
-            take_notices();
-        } else {
-            left_behind = std::move(work);
-        }
-    }
+    for (auto const& ended : queue_.finish_by(deadline)) // what was made can be undone after the next start
+        end(ended);
     clear(); // which also ends the checks, previews and downloads
     making_.finish_by(deadline);
     undo_.finish_by(deadline);
-    if (!left_behind) return;
-    logger.warn("chat: a work did not end in time");
-    // Letting go of it waits for it once more.
-    auto const reaper = core::start_thread("slk-reaper", [work = *std::move(left_behind)] {});
-    if (!reaper) logger.warn("chat: {}", reaper.error().detail);
 }
 
 } // namespace AiSelkwin::session

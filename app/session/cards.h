@@ -3,9 +3,9 @@
 // The cards of the conversation: each is one work that the model proposed, from its check to its result. They
 // move on by themselves, but none writes a file before the user has clicked Run.
 //
-//   auto const id = cards.propose(action); // the check begins
-//   cards.take_in(frame);                  // once a frame
-//   cards.run(*id);                        // the user's click: now, or when its turn comes
+//   cards.propose(action, [](auto id) { ... }); // there is a card, and its check begins
+//   cards.take_in(frame);                       // once a frame
+//   cards.run(*id);                             // the user's click: now, or when its turn comes
 
 #include "app/session/card.h"
 #include "app/session/cards/check.h"
@@ -59,6 +59,13 @@ struct CardFrame {
         post_note;
 };
 
+// The film that was open, and what the user has moved: the film itself, or a folder around it.
+struct FilmMove {
+    Film film;
+    std::filesystem::path from;
+    std::filesystem::path to;
+};
+
 struct CardServices { // tests give their own
     AskChoices choices = [] { return Choices(); };
     card_check::Means means{};
@@ -71,16 +78,18 @@ class Cards {
 public:
     Cards(core::Wake wake, CardServices services);
 
-    // The error says why this action gets no card.
-    std::expected<CardId, std::string> propose(ProposedAction proposed);
+    // Its files are looked at first; `then` comes with a later frame. The error says why there is no card.
+    using Then = std::function<void(std::expected<CardId, std::string> const&)>;
+    void propose(ProposedAction proposed, Then then);
     void take_in(CardFrame const& frame); // once a frame: checks, works and the queue move on
     void report(CardFrame const& frame);  // only what they have to tell: at the end of the program
+    void film_moved(std::filesystem::path from, std::filesystem::path to); // the open one, by the user
 
     // What the user does. Nothing happens where a card offers no such thing.
     void run(CardId id); // asks first where a file or the room is at stake
     void confirm(CardId id);
     void cancel(CardId id);
-    void cancel_job(core::jobs::JobId id);         // one line of a batch, or the card
+    void cancel_job(core::jobs::JobId id);         // one line of a batch, or the card's work
     void agree_to_replace(CardId id, bool agreed); // a batch's files
     void agree_to_count(CardId id);
     void preview(CardId id);
@@ -91,7 +100,7 @@ public:
 
     [[nodiscard]] std::span<ActionCard const> all() const { return cards_; } // in the order of their making
     [[nodiscard]] ActionCard const* find(CardId id) const;
-    [[nodiscard]] std::span<core::jobs::Job const> jobs() const { return queue_.jobs(); }
+    [[nodiscard]] core::jobs::JobQueue const& queue() const { return queue_; }
     [[nodiscard]] Undo& undo() { return undo_; }
     [[nodiscard]] Undo const& undo() const { return undo_; }
 
@@ -121,19 +130,20 @@ private:
 
     // From the click on Run to the end of the work, in cards/running.cpp.
     bool is_outdated(ActionCard& card); // and then refused: another film is open by now
-    void queue(ActionCard& card, bool may_replace);
-    void queue_lines(ActionCard& card);
-    void start_next();
-    void start_work(ActionCard& card);
-    void start_line(ActionCard& card, std::size_t line);
+    void approve(ActionCard& card, bool may_replace);
+    void approve_lines(ActionCard& card);
+    [[nodiscard]] OrReason<core::jobs::RunningWork> start_work(ActionCard& card, bool may_replace);
     [[nodiscard]] OrReason<core::jobs::RunningWork> work_of(ActionCard const& card, bool may_replace) const;
-    core::jobs::RunningWork& running_work(core::jobs::JobId id);
-    void follow_works();
-    void finish(ActionCard& card, core::jobs::WorkResult const& result);
-    void finish_line(ActionCard& card, std::size_t line, core::jobs::WorkResult const& result);
-    void cancel_line(ActionCard& card, std::size_t line);
-    void take_notices();
+    [[nodiscard]] core::jobs::RunningWork start_line(ActionCard const& card, std::size_t line);
+    void follow_jobs();
+    void end(core::jobs::Ended const& ended);
+    void ask_to_replace(std::filesystem::path const& created);
+    void cancel_line(BatchLineState& line);
     void retry(ActionCard const& card, core::jobs::retry::RunFailure const& failure);
+
+    // A film that is moved takes its cards along, in cards/moving.cpp.
+    [[nodiscard]] bool is_moving(Film const& film) const;
+    void follow_moved_film();
 
     // What follows a result, in cards/finishing.cpp.
     void announce(std::filesystem::path const& created, Film const& film);
@@ -153,14 +163,15 @@ private:
 
     core::Wake wake_;
     CardServices services_;
-    Film film_; // that the user works on
+    Film film_;                     // that the user works on
+    std::optional<FilmMove> moved_; // until the film is open again
     // Both outlive the cards, whose errands they run.
     core::runtime::Tasks looking_; // these leave nothing behind, whenever they end
     core::runtime::Tasks making_;  // previews and models: awaited at the end
     Undo undo_;
+    std::vector<Errand> drafts_;
     std::vector<ActionCard> cards_;
     core::jobs::JobQueue queue_;
-    Instant job_since_{};             // of the one that runs, or ended last
     std::optional<CardId> previewed_; // whose preview the player was given last
     std::vector<RetryRequest> retries_;
     std::vector<std::function<void(CardFrame const&)>> told_;

@@ -112,8 +112,8 @@ void ChatView::take_in(Wishes& wishes) {
     follow_film();
     tasks_.take_in();
     start_waiting_message();
-    carry_out_actions(wishes);
     cards_.take_in(card_frame(wishes));
+    carry_out_actions(wishes);
     send_capture();
     start_retry();
     show_write_reports();

@@ -126,7 +126,7 @@ private:
         std::size_t next = 0;
         std::optional<core::Duration> position{}; // where its own commands have led the player
         std::size_t captures = 0;
-        bool reading_folder = false;
+        bool waiting = false; // for the folder, or for the next card
         bool left_preview = false;
     };
     struct Capture {

@@ -1,10 +1,12 @@
 #include "app/session/undo.h"
 
 #include "core/base/log.h"
+#include "core/base/thread.h"
 #include "core/i18n.h"
 
+#include <algorithm>
 #include <chrono>
-#include <utility>
+#include <cstdint>
 
 namespace AiSelkwin::session {
 
@@ -27,17 +29,50 @@ std::int64_t seconds_since_1970() {
 } // namespace
 
 Undo::Undo(core::Wake wake, std::optional<jobs::journal::UndoJournal> journal, jobs::TrashOperation trash)
-    : history_(std::move(journal)), trash_(std::move(trash)), tasks_(std::move(wake)) {}
+    : wake_(std::move(wake)), journal_(std::move(journal)), trash_(std::move(trash)) {
+    carry_out([](jobs::UndoHistory&) { return std::monostate(); }, [](std::monostate) {});
+}
+
+void Undo::start_thread() {
+    auto [operations, asked] = core::channel<Operation>();
+    auto [answer, answers] = core::channel<Answer>(wake_);
+    auto started = core::start_thread(
+        "slk-undo", [journal = journal_, asked = std::move(asked), answer = std::move(answer)]() mutable {
+            jobs::UndoHistory history(std::move(journal));
+            while (auto operation = asked.receive())
+                answer.send((*operation)(history));
+        });
+    if (!started) logger.warn("undo: {}", started.error().detail); // its channels are closed
+    operations_ = std::move(operations);
+    answers_ = std::move(answers);
+}
+
+// `then` gets what `work` has found out.
+template <class Work, class Then> void Undo::carry_out(Work work, Then then) {
+    if (!operations_) start_thread();
+    operations_.send([work = std::move(work), then = std::move(then)](jobs::UndoHistory& history) mutable {
+        auto found = work(history);
+        auto const* const offered = history.offered();
+        return Answer{
+            offered ? std::optional(*offered) : std::nullopt,
+            [then = std::move(then), found = std::move(found)]() mutable { then(std::move(found)); }};
+    });
+}
 
 void Undo::ask(Film const& open) {
+    if (std::holds_alternative<Looking>(state_)) return;
     if (question() || under_way()) {
         logger.info("undo: one is already under way, this request is refused");
         return tell(RowKind::Note, std::string(tr("Undo.AlreadyRunning")));
     }
-    auto plan = history_.plan(files_of(open));
-    if (!plan) return tell(RowKind::Note, std::move(plan).error());
-    logger.info("undo: {} file(s) await the confirmation", plan->to_trash.size());
-    state_ = Asking{*std::move(plan)};
+    state_ = Looking{};
+    carry_out([open = files_of(open)](jobs::UndoHistory& history) { return history.plan(open); },
+              [this](std::expected<jobs::UndoPlan, std::string> plan) {
+                  state_ = {};
+                  if (!plan) return tell(RowKind::Note, std::move(plan).error());
+                  logger.info("undo: {} file(s) await the confirmation", plan->to_trash.size());
+                  state_ = Asking{*std::move(plan)};
+              });
 }
 
 void Undo::keep() {
@@ -49,37 +84,62 @@ void Undo::keep() {
 void Undo::confirm(Film const& open) {
     if (!question()) return;
     jobs::UndoPlan plan = std::get<Asking>(std::exchange(state_, {}));
-    jobs::spare_open_files(plan, files_of(open));
-    logger.info("undo: {} file(s) go to the trash on its thread", plan.to_trash.size());
-    // Once begun, it goes through all files, whoever asks it to stop.
-    tasks_.start(
-        "slk-undo", [plan, trash = trash_](core::CancelToken const&) { return jobs::run_undo(plan, trash); },
-        [this](std::optional<jobs::UndoReport> report) {
-            if (report) return finish(*report);
+    logger.info("undo: {} file(s) go to the trash", plan.to_trash.size());
+    state_ = Trashing{plan};
+    carry_out(
+        [plan = std::move(plan), open = files_of(open), trash = trash_](jobs::UndoHistory& history) mutable {
+            jobs::spare_open_files(plan, open);
+            auto report = jobs::run_undo(plan, trash);
+            auto told = history.finish(plan, report);
+            return told ? UndoNews{RowKind::ActionNote, *std::move(told), plan.entry.video,
+                                   std::move(report.trashed)}
+                        : UndoNews{RowKind::Error, std::move(told).error(), std::nullopt,
+                                   std::move(report.trashed)};
+        },
+        [this](UndoNews news) {
             state_ = {};
-            tell(RowKind::Error, history_.lost());
+            news_.push_back(std::move(news));
         });
-    state_ = Trashing{std::move(plan)};
 }
 
-void Undo::finish(jobs::UndoReport const& report) {
-    jobs::UndoPlan const plan = std::get<Trashing>(std::exchange(state_, {}));
-    auto told = history_.finish(plan, report);
-    news_.push_back(told ? UndoNews{RowKind::ActionNote, *std::move(told), plan.entry.video, report.trashed}
-                         : UndoNews{RowKind::Error, std::move(told).error(), std::nullopt, report.trashed});
+void Undo::record(jobs::Job const& job, jobs::JobDone const& done) {
+    carry_out([job, done, now = seconds_since_1970()](
+                  jobs::UndoHistory& history) { return history.record(job, done, now); },
+              [this](std::optional<std::string> note) {
+                  if (note) tell(RowKind::Note, *std::move(note));
+              });
 }
 
-void Undo::record(jobs::JobNotice const& notice) {
-    if (auto note = history_.record(notice, seconds_since_1970())) tell(RowKind::Note, *std::move(note));
+void Undo::take(Answer answer) {
+    offered_ = std::move(answer.offered);
+    answer.then();
+}
+
+// The next operation starts another thread.
+void Undo::lose() {
+    logger.error("undo: its thread ended without an answer, nothing more is known");
+    operations_ = {};
+    if (under_way()) tell(RowKind::Error, std::string(tr("Undo.ThreadLost")));
+    state_ = {};
 }
 
 std::vector<UndoNews> Undo::take_in() {
-    tasks_.take_in();
+    while (operations_) {
+        auto answer = answers_.try_receive();
+        if (answer)
+            take(*std::move(answer));
+        else if (answer.error() == core::Nothing::Closed)
+            lose();
+        else
+            break;
+    }
     return std::exchange(news_, {});
 }
 
 void Undo::finish_by(std::chrono::steady_clock::time_point deadline) {
-    tasks_.finish_by(deadline);
+    operations_ = {}; // the thread ends once it has carried out all of them
+    while (auto answer = answers_.receive_until(deadline))
+        take(*std::move(answer));
 }
 
 } // namespace AiSelkwin::session

@@ -151,6 +151,7 @@ void App::follow_moved_film(session::wish::FileMoved const& moved) {
     auto const now = path_parts::folded(*moved.to / below);
     logger.info("the open video is now {}", path_parts::display(now));
     chat_.film_moved(now);
+    chat_.cards().film_moved(moved.from, *moved.to);
     player_.film_moved(now);
 }
 

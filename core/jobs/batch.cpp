@@ -200,8 +200,6 @@ std::expected<BatchPlan, std::string> plan_batch(ProposedCommand const& command,
     auto const folder = path_parts::parent(video);
     auto const entries = entries_of(action.batch, folder.value_or(""));
     if (entries.empty()) return std::unexpected("the batch names no file");
-    if (action.input && !text::trim(*action.input).empty())
-        return std::unexpected("a batch names its inputs in \"batch\": leave \"input\" out");
     if (!folder) return std::unexpected("the video has no folder to read the batch in");
     auto arguments = ffmpeg::run::split_arguments(action.arguments);
     if (!arguments)

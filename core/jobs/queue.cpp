@@ -2,11 +2,13 @@
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
+#include "core/base/thread.h"
 #include "core/i18n.h"
 #include "core/safety.h"
 
 #include <algorithm>
 #include <system_error>
+#include <utility>
 
 namespace aiselkwin_core::jobs {
 
@@ -24,14 +26,26 @@ std::string name_of(Job const& job) {
     return job.inputs.empty() ? job.label : name_of(job.inputs.front());
 }
 
-auto find(std::vector<Job>& jobs, JobId id) {
-    return std::ranges::find(jobs, id, &Job::id);
+template <class Entries> auto find(Entries& jobs, JobId id) {
+    auto const found = std::ranges::lower_bound(jobs, id, {}, &JobQueue::Entry::id);
+    return found != jobs.end() && found->id == id ? found : jobs.end();
 }
 
 } // namespace
 
-void JobQueue::add(Job job) {
-    jobs_.push_back(std::move(job));
+JobId JobQueue::add(Job job, StartWork start) {
+    JobId const id{++last_id_};
+    jobs_.push_back({id, std::move(job), std::move(start)});
+    return id;
+}
+
+std::vector<Ended> JobQueue::take_in() {
+    if (running_) {
+        if (auto const* const result = running_->work.poll()) end_running(*result);
+    } else if (ended_.empty() && !jobs_.empty()) {
+        start_first();
+    }
+    return std::exchange(ended_, {});
 }
 
 JobQueue::MissingOutput const* JobQueue::missing_input(Job const& job) const {
@@ -44,84 +58,103 @@ JobQueue::MissingOutput const* JobQueue::missing_input(Job const& job) const {
     return nullptr;
 }
 
-std::optional<JobId> JobQueue::start_next() {
-    if (running_job()) return std::nullopt;
-    while (!jobs_.empty()) {
-        auto const job = jobs_.begin();
-        auto const* const missing = missing_input(*job);
-        if (!missing) {
-            job->running = true;
-            logger.info("jobs: {} started, {} waiting", job->label, jobs_.size() - 1);
-            return job->id;
-        }
+void JobQueue::start_first() {
+    auto& [id, job, start] = jobs_.front();
+    since_ = std::chrono::steady_clock::now();
+    if (auto const* const missing = missing_input(job)) {
         auto const reason = missing->reason;
-        auto const text = i18n::tr_args("Jobs.InputMissing", {name_of(*job), name_of(missing->path), reason});
-        logger.info("jobs: {} skipped, its input was never made", job->label);
-        if (job->output)
-            missing_outputs_.push_back({*job->output, i18n::tr_args("Jobs.SkippedReason", {reason})});
-        leave(job, JobSkipped{text});
+        auto text = i18n::tr_args("Jobs.InputMissing", {name_of(job), name_of(missing->path), reason});
+        logger.info("jobs: {} skipped, its input was never made", job.label);
+        if (job.output)
+            missing_outputs_.push_back({*job.output, i18n::tr_args("Jobs.SkippedReason", {reason})});
+        return leave(jobs_.begin(), JobSkipped{std::move(text)});
     }
-    return std::nullopt;
+    auto work = start();
+    if (!work) return fail({std::move(work).error()});
+    logger.info("jobs: {} started, {} waiting", job.label, jobs_.size() - 1);
+    running_.emplace(*std::move(work));
 }
 
-void JobQueue::finish_running(JobId id, Result result) {
-    auto const job = find(jobs_, id);
-    if (job == jobs_.end() || !job->running) return;
-    bool const cancelled = std::exchange(cancel_requested_, false);
-    if (result) {
+void JobQueue::end_running(WorkResult const& result) {
+    auto const& job = jobs_.front().job;
+    if (result.output) {
         std::erase_if(missing_outputs_, [&](MissingOutput const& missing) {
-            return (result->created && safety::same_path(missing.path, *result->created)) ||
-                   (job->output && safety::same_path(missing.path, *job->output));
+            return safety::same_path(missing.path, *result.output) ||
+                   (job.output && safety::same_path(missing.path, *job.output));
         });
-        leave(job, *std::move(result));
-        return;
+        JobDone done{*result.output, result.detail};
+        running_.reset();
+        return leave(jobs_.begin(), std::move(done));
     }
-    if (job->output)
-        missing_outputs_.push_back(
-            {*job->output, cancelled ? std::string(i18n::tr("Jobs.CancelledReason"))
-                                     : i18n::tr_args("Jobs.FailedReason", {result.error().reason})});
-    leave(job, cancelled ? JobOutcome(JobCancelled()) : JobOutcome(std::move(result).error()));
+    if (running_->cancelling) {
+        if (job.output)
+            missing_outputs_.push_back({*job.output, std::string(i18n::tr("Jobs.CancelledReason"))});
+        running_.reset();
+        return leave(jobs_.begin(), JobCancelled{.begun = true});
+    }
+    if (result.output_exists) {
+        running_.reset();
+        return leave(jobs_.begin(), JobNotReplaced());
+    }
+    JobFailed failed{result.text, result.ffmpeg_failure};
+    running_.reset();
+    fail(std::move(failed));
 }
 
-bool JobQueue::request_cancel(JobId id) {
-    auto const job = find(jobs_, id);
-    if (job == jobs_.end() || !job->running) return remove(id);
-    if (!std::exchange(cancel_requested_, true))
-        logger.info("jobs: running job {} cancelled, waiting for its work to leave", job->label);
-    return true;
+void JobQueue::fail(JobFailed failed) {
+    if (auto const& output = jobs_.front().job.output)
+        missing_outputs_.push_back({*output, i18n::tr_args("Jobs.FailedReason", {failed.reason})});
+    leave(jobs_.begin(), std::move(failed));
 }
 
-bool JobQueue::remove(JobId id) {
-    auto const job = find(jobs_, id);
-    if (job == jobs_.end()) return false;
-    bool const was_running = job->running;
-    if (was_running) {
-        cancel_requested_ = false;
-        if (job->output)
-            missing_outputs_.push_back({*job->output, std::string(i18n::tr("Jobs.CancelledReason"))});
+void JobQueue::cancel(JobId id) {
+    auto const entry = find(jobs_, id);
+    if (entry == jobs_.end()) return;
+    if (!running_ || entry != jobs_.begin()) {
+        logger.info("jobs: {} cancelled while it waited", entry->job.label);
+        return leave(entry, JobCancelled());
     }
-    logger.info("jobs: {} cancelled ({})", job->label, was_running ? "running" : "waiting");
-    leave(job, JobCancelled());
-    return was_running;
+    if (std::exchange(running_->cancelling, true)) return;
+    logger.info("jobs: {} cancelled, waiting for its work to leave", entry->job.label);
+    running_->work.cancel();
 }
 
 void JobQueue::clear() {
-    *this = {};
+    running_.reset();
+    jobs_.clear();
+    missing_outputs_.clear();
+    ended_.clear();
 }
 
-Job const* JobQueue::running_job() const {
-    auto const job = std::ranges::find(jobs_, true, &Job::running);
-    return job == jobs_.end() ? nullptr : &*job;
+std::vector<Ended> JobQueue::finish_by(Instant deadline) {
+    if (running_) {
+        cancel(jobs_.front().id);
+        if (auto const* const result = running_->work.wait_until(deadline)) {
+            end_running(*result);
+        } else {
+            logger.warn("jobs: a work did not end in time");
+            // Letting go of it waits for it once more.
+            auto const reaper = start_thread("slk-reaper", [work = std::move(running_->work)] {});
+            if (!reaper) logger.warn("jobs: {}", reaper.error().detail);
+        }
+    }
+    auto ended = std::exchange(ended_, {});
+    clear();
+    return ended;
 }
 
-void JobQueue::set_progress(std::optional<double> progress) {
-    auto const job = std::ranges::find(jobs_, true, &Job::running);
-    if (job != jobs_.end()) job->progress = progress;
+JobState JobQueue::state(JobId id) const {
+    auto const entry = find(jobs_, id);
+    if (entry == jobs_.end()) return job_state::Gone();
+    if (!running_ || entry != jobs_.begin()) return job_state::Waiting();
+    return job_state::Running{running_->work.progress(), running_->cancelling};
 }
 
-void JobQueue::leave(std::vector<Job>::iterator job, JobOutcome outcome) {
-    notices_.push_back({std::move(*job), std::move(outcome)});
-    jobs_.erase(job);
+void JobQueue::leave(std::vector<Entry>::iterator entry, JobOutcome outcome) {
+    Instant::duration took{};
+    if (entry == jobs_.begin()) took = std::chrono::steady_clock::now() - since_;
+    ended_.push_back({std::move(entry->job), std::move(outcome), took});
+    jobs_.erase(entry);
 }
 
 } // namespace aiselkwin_core::jobs

@@ -1,93 +1,129 @@
 #pragma once
 
 // The works that the user approved, one running at a time, in the order of their approval. The queue starts
-// nothing itself: its owner asks which work is next, starts it, and reports its end.
+// them, follows them and says how each has ended; whoever added one keeps only its id.
+//
+//   auto const id = queue.add(job, [] { return start_ffmpeg(request); }); // called when its turn comes
+//   do ended = queue.take_in(), tell(ended); while (!ended.empty());      // once a frame
 //
 // A job that reads what an earlier one was to create is skipped when that never came to be.
 
-#include <compare>
+#include "core/jobs/running_work.h"
+#include "core/jobs/work.h"
+
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <expected>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
-#include <utility>
 #include <variant>
 #include <vector>
 
 namespace aiselkwin_core::jobs {
 
 enum class CardId : std::uint64_t {};
+enum class JobId : std::uint64_t {};
 
 // A card's own work, or one line of its batch.
-struct JobId {
-    CardId card;
-    std::optional<std::size_t> line;
-    auto operator<=>(JobId const&) const = default;
-};
-
 struct Job {
-    JobId id;
+    CardId card{};
+    std::optional<std::size_t> line{};
     std::string label;
     std::filesystem::path video; // that it belongs to
     std::vector<std::filesystem::path> inputs;
     std::optional<std::filesystem::path> output;
-    bool running = false;
-    std::optional<double> progress; // 0 to 1
 };
 
+// The error is a text for people.
+using StartWork = std::move_only_function<std::expected<RunningWork, std::string>()>;
+
+namespace job_state {
+struct Waiting {};
+struct Running {
+    Progress progress;
+    bool cancelling = false; // its work has not ended yet
+};
+struct Gone {};
+} // namespace job_state
+using JobState = std::variant<job_state::Waiting, job_state::Running, job_state::Gone>;
+
 struct JobDone {
-    std::optional<std::filesystem::path> created;
+    std::filesystem::path created;
+    std::optional<std::string> note{};          // which lines a translation left out
+    std::vector<std::filesystem::path> files{}; // all, where it is a series or in parts
 };
 struct JobFailed {
     std::string reason;
+    std::optional<RunFailed> ffmpeg{}; // where it was ffmpeg that failed
 };
 struct JobSkipped {
     std::string reason;
 };
-struct JobCancelled {};
-using JobOutcome = std::variant<JobDone, JobFailed, JobSkipped, JobCancelled>;
+struct JobNotReplaced {}; // its output came since the check: the user has to be asked
+struct JobCancelled {
+    bool begun = false; // its work was stopped
+};
+using JobOutcome = std::variant<JobDone, JobFailed, JobSkipped, JobNotReplaced, JobCancelled>;
 
 // What every job leaves behind.
-struct JobNotice {
+struct Ended {
     Job job;
     JobOutcome outcome;
+    std::chrono::steady_clock::duration took{};
 };
 
 class JobQueue {
 public:
-    using Result = std::expected<JobDone, JobFailed>;
+    using Instant = std::chrono::steady_clock::time_point;
+    struct Entry {
+        JobId id;
+        Job job;
+        StartWork start;
+    };
 
-    void add(Job job);
-    // The job whose work is to be started now. Passes over those that lack an input.
-    std::optional<JobId> start_next();
-    void finish_running(JobId id, Result result); // nothing happens unless it is the running one
+    JobId add(Job job, StartWork start);
+    // Follows the running one, and starts the next as soon as nothing is left to be told of those before it.
+    std::vector<Ended> take_in();
+    void cancel(JobId id); // one that runs stays until its work has ended
+    void clear();          // nobody hears of these jobs again
+    // The end of the program: what runs is stopped and awaited, and all others go.
+    std::vector<Ended> finish_by(Instant deadline);
 
-    // True when the job runs: its work has to be stopped, and the job leaves when that has ended.
-    bool request_cancel(JobId id);
-    bool remove(JobId id); // whether it was the running one
-    void clear();
-
-    [[nodiscard]] std::span<Job const> jobs() const { return jobs_; }
-    [[nodiscard]] bool empty() const { return jobs_.empty(); }
-    [[nodiscard]] Job const* running_job() const;
-    void set_progress(std::optional<double> progress); // of the running job
-    std::vector<JobNotice> take_notices() { return std::exchange(notices_, {}); }
+    [[nodiscard]] JobState state(JobId id) const;
+    [[nodiscard]] std::span<Entry const> jobs() const { return jobs_; } // the first one may run
 
 private:
     struct MissingOutput {
         std::filesystem::path path;
         std::string reason; // why it was never created
     };
+    struct Running { // the first job
+        RunningWork work;
+        bool cancelling = false;
+    };
     [[nodiscard]] MissingOutput const* missing_input(Job const& job) const;
-    void leave(std::vector<Job>::iterator job, JobOutcome outcome);
+    void start_first();
+    void end_running(WorkResult const& result);
+    void fail(JobFailed failed);
+    void leave(std::vector<Entry>::iterator entry, JobOutcome outcome);
 
-    std::vector<Job> jobs_;
+    std::uint64_t last_id_ = 0;
+    std::vector<Entry> jobs_; // by their ids
+    std::optional<Running> running_;
+    Instant since_{}; // when the first job was started
     std::vector<MissingOutput> missing_outputs_;
-    std::vector<JobNotice> notices_;
-    bool cancel_requested_ = false; // for the running job
+    std::vector<Ended> ended_;
+};
+
+// What a card keeps of its job.
+struct JobTicket {
+    JobQueue const* queue;
+    JobId id;
+    [[nodiscard]] JobState state() const { return queue->state(id); }
 };
 
 } // namespace aiselkwin_core::jobs

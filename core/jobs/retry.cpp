@@ -70,19 +70,24 @@ std::string told(RunFailed const& failed, std::string_view command,
     return text;
 }
 
+// Another command would meet the same full disk.
+bool is_for_the_user(RunFailure const& failure) {
+    auto const* const failed = std::get_if<RunFailed>(&failure);
+    return failed && failure_key(failed->error_lines) == "FfmpegError.NoSpace";
+}
+
 } // namespace
 
 RetryDecision next_retry(Attempts attempts, RunFailure const& failure, std::string_view command,
                          std::optional<std::filesystem::path> const& folder) {
     auto const again = [&](auto const& reason) -> RetryDecision {
-        if (attempts.limit == 0) return NoRetry{};
+        if (attempts.limit == 0 || is_for_the_user(failure)) return NoRetry{};
         if (attempts.made >= attempts.limit) return GaveUp{attempts.limit};
         return Retry{fmt::format("{}{}\nOriginal: {}{}", beginning, told(reason, command, folder),
                                  text::trim(command), ending),
                      {static_cast<std::uint8_t>(attempts.made + 1), attempts.limit}};
     };
-    return match(
-        failure, [](RunCancelled) -> RetryDecision { return NoRetry{}; }, again);
+    return match(failure, again);
 }
 
 bool asks_again(std::string_view text) {

@@ -20,7 +20,7 @@ namespace aiselkwin_core::jobs::retry {
 struct RunRefused { // before ffmpeg was started
     std::string reason;
 };
-using RunFailure = std::variant<RunRefused, RunFailed, RunCancelled>;
+using RunFailure = std::variant<RunRefused, RunFailed>;
 
 // How often a command was tried again, and how often it may be.
 struct Attempts {

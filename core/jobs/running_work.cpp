@@ -40,7 +40,7 @@ RunningWork& RunningWork::operator=(RunningWork&& other) noexcept {
     cancel_ = std::exchange(other.cancel_, std::nullopt);
     progress_ = std::move(other.progress_);
     look_ = std::move(other.look_);
-    command_ = std::move(other.command_);
+    on_command_ = std::exchange(other.on_command_, nullptr);
     result_ = std::move(other.result_);
     return *this;
 }
@@ -50,6 +50,7 @@ RunningWork::~RunningWork() {
 }
 
 void RunningWork::end() {
+    on_command_ = nullptr; // whoever listened may be gone
     if (!cancel_ || poll()) return;
     cancel();
     if (kind_->awaited && !wait_until(std::chrono::steady_clock::now() + time_to_stop))
@@ -58,7 +59,10 @@ void RunningWork::end() {
 
 void RunningWork::take_in(WorkMessage message) {
     match(
-        std::move(message), [&](Command&& command) { command_ = std::move(command.arguments); },
+        std::move(message),
+        [&](Command&& command) {
+            if (on_command_) on_command_(std::move(command.arguments));
+        },
         [&](WorkResult&& result) { result_ = std::move(result); },
         [&](auto&& progress) { progress_ = progress; });
 }
@@ -85,10 +89,6 @@ WorkResult const* RunningWork::wait_until(Deadline deadline) {
 
 Progress RunningWork::progress() const {
     return look_ ? look_() : progress_;
-}
-
-std::optional<std::vector<std::string>> RunningWork::take_command() {
-    return std::exchange(command_, std::nullopt);
 }
 
 void RunningWork::cancel() {

@@ -1,7 +1,7 @@
 #pragma once
 
-// A started work, as its card holds it. All four kinds have this one shape: a thread that reports through a
-// channel and looks at a cancel token. The card asks once a frame and never waits.
+// A started work, as the queue holds it. All four kinds have this one shape: a thread that reports through a
+// channel and looks at a cancel token. The queue asks once a frame and never waits.
 //
 //   if (auto const* result = work.poll()) finish(*result);
 //   else show(work.progress());
@@ -60,8 +60,10 @@ public:
     WorkResult const* wait_until(Deadline deadline);
 
     [[nodiscard]] Progress progress() const;
-    // The arguments that ffmpeg really got, where they differ from the approved ones; told once.
-    std::optional<std::vector<std::string>> take_command();
+    // Calls back, while it is asked, with the arguments that ffmpeg really got where they differ from the
+    // approved ones.
+    using OnCommand = std::function<void(std::vector<std::string>)>;
+    void on_command(OnCommand tell) { on_command_ = std::move(tell); }
     // Only asks: the work is over when its result is there.
     void cancel();
 
@@ -74,7 +76,7 @@ private:
     std::optional<CancelFlag> cancel_; // none once moved from
     Progress progress_;
     Look look_;
-    std::optional<std::vector<std::string>> command_;
+    OnCommand on_command_;
     std::optional<WorkResult> result_;
 };
 

@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <fmt/ranges.h>
+#include <iterator>
+#include <map>
 #include <string_view>
 
 namespace aiselkwin_core::jobs {
@@ -28,27 +30,25 @@ bool is_source(Entry const& entry, fs::path const& path) {
     return safety::same_path(entry.video, path) || contains(entry.inputs, path);
 }
 
-CreatedFile const* recorded(Entry const& entry, fs::path const& path) {
-    auto const file = std::ranges::find_if(
-        entry.created, [&](CreatedFile const& created) { return path_parts::same(created.path, path); });
-    return file == entry.created.end() ? nullptr : &*file;
-}
-
 bool is_there(fs::path const& path) {
     std::error_code error;
     return fs::exists(fs::symlink_status(path, error));
 }
 
-std::vector<std::string> names(std::span<fs::path const> paths) {
+// Five of them, and how many more there are: a film has thousands of pictures.
+std::string names(std::span<fs::path const> paths, std::string_view separator) {
+    constexpr std::size_t most = 5;
     std::vector<std::string> texts;
-    for (auto const& path : paths)
+    for (auto const& path : paths.first(std::min(paths.size(), most)))
         texts.push_back(path_parts::display(path_parts::file_name(path).value_or(path.native())));
-    return texts;
+    if (paths.size() > most)
+        texts.push_back(i18n::tr_args("Undo.More", {std::to_string(paths.size() - most)}));
+    return fmt::to_string(fmt::join(texts, separator));
 }
 
 // A sentence that names files; empty without any.
 std::string about(std::string_view key, std::span<fs::path const> paths) {
-    return paths.empty() ? "" : i18n::tr_args(key, {fmt::to_string(fmt::join(names(paths), ", "))});
+    return paths.empty() ? "" : i18n::tr_args(key, {names(paths, ", ")});
 }
 
 std::string joined(std::vector<std::string> sentences) {
@@ -59,12 +59,12 @@ std::string joined(std::vector<std::string> sentences) {
 UndoPlan plan_undo(Entry const& entry, std::span<fs::path const> open_files) {
     UndoPlan plan{.entry = entry};
     for (auto const& file : entry.created) {
-        if (is_source(entry, file.path))
-            logger.info("undo journal: {} is a source, never undone", path_parts::display(file.path));
+        if (is_source(entry, file.path)) // written anew by the action
+            plan.changed.push_back(file.path);
         else if (contains(open_files, file.path))
             plan.open.push_back(file.path);
         else if (is_unchanged(file))
-            plan.to_trash.push_back(file.path);
+            plan.to_trash.push_back(file);
         else if (is_there(file.path))
             plan.changed.push_back(file.path);
     }
@@ -94,14 +94,15 @@ std::string not_recorded() {
 } // namespace
 
 std::string undo_question_text(UndoPlan const& plan) {
-    return i18n::tr_args("Undo.Question",
-                         {plan.entry.label, fmt::to_string(fmt::join(names(plan.to_trash), "\n"))});
+    std::vector<fs::path> paths;
+    std::ranges::transform(plan.to_trash, std::back_inserter(paths), &CreatedFile::path);
+    return i18n::tr_args("Undo.Question", {plan.entry.label, names(paths, "\n")});
 }
 
 void spare_open_files(UndoPlan& plan, std::span<fs::path const> open_files) {
     auto const opened = std::ranges::stable_partition(
-        plan.to_trash, [&](fs::path const& path) { return !contains(open_files, path); });
-    plan.open.insert(plan.open.end(), opened.begin(), opened.end());
+        plan.to_trash, [&](CreatedFile const& file) { return !contains(open_files, file.path); });
+    std::ranges::transform(opened, std::back_inserter(plan.open), &CreatedFile::path);
     plan.to_trash.erase(opened.begin(), opened.end());
 }
 
@@ -113,12 +114,12 @@ std::expected<void, std::string> move_to_trash(fs::path const& path) {
 
 UndoReport run_undo(UndoPlan const& plan, TrashOperation const& trash) {
     UndoReport report;
-    for (auto const& path : plan.to_trash) {
+    for (auto const& file : plan.to_trash) {
+        auto const& path = file.path;
         auto const shown = path_parts::display(path);
-        auto const* const file = recorded(plan.entry, path);
         if (!is_there(path)) {
             logger.info("undo journal: {} is gone since the plan, nothing to trash", shown);
-        } else if (!file || !is_unchanged(*file)) {
+        } else if (!is_unchanged(file)) {
             logger.info("undo journal: {} changed since the confirmation, kept", shown);
             report.changed_since.push_back(path);
         } else if (auto const trashed = trash(path); trashed) {
@@ -146,22 +147,20 @@ Entry const* UndoHistory::offered() const {
     return last_ && (!gap_ || last_->id > *gap_) ? &*last_ : nullptr;
 }
 
-std::optional<std::string> UndoHistory::record(JobNotice const& notice, std::int64_t now) {
-    auto const* const done = std::get_if<JobDone>(&notice.outcome);
-    if (!journal_ || !done || !done->created) return std::nullopt;
-    auto const& job = notice.job;
+std::optional<std::string> UndoHistory::record(Job const& job, JobDone const& done, std::int64_t now) {
+    if (!journal_) return std::nullopt;
     refused_.reset();
 
-    auto const stored = enter(job, *done->created, now);
+    auto const stored = enter(job, done, now);
     if (!stored) {
         set_gap(journal::after_all);
-        if (!job.id.line || (batch_ && batch_->card != job.id.card)) batch_.reset();
-        bool const told = job.id.line && !unrecorded_batches_.insert(job.id.card).second;
+        if (!job.line || (batch_ && batch_->card != job.card)) batch_.reset();
+        bool const told = job.line && !unrecorded_batches_.insert(job.card).second;
         return told ? std::nullopt : std::optional(not_recorded());
     }
     logger.info("undo journal: action {} recorded, {} file(s) to undo", stored->id, stored->created.size());
-    batch_ = job.id.line ? std::optional(BatchLink{job.id.card, stored->id}) : std::nullopt;
-    if (job.id.line && unrecorded_batches_.contains(job.id.card))
+    batch_ = job.line ? std::optional(BatchLink{job.card, stored->id}) : std::nullopt;
+    if (job.line && unrecorded_batches_.contains(job.card))
         set_gap(journal::after_all); // the entry is incomplete, and so would be its undo
     else if (gap_ && (gap_unwritten_ || *gap_ >= stored->id))
         set_gap(std::min(*gap_, stored->id - 1));
@@ -169,16 +168,17 @@ std::optional<std::string> UndoHistory::record(JobNotice const& notice, std::int
     return std::nullopt;
 }
 
-std::optional<Entry> UndoHistory::enter(Job const& job, fs::path const& created, std::int64_t now) const {
-    auto const file = journal::created_file_facts(created);
-    if (!file) {
+std::optional<Entry> UndoHistory::enter(Job const& job, JobDone const& done, std::int64_t now) const {
+    Entry entry{.at = now, .video = job.video, .label = job.label, .inputs = job.inputs, .created = {}};
+    for (auto const& path : done.files.empty() ? std::vector{done.created} : done.files)
+        if (auto file = journal::created_file_facts(path)) entry.created.push_back(*std::move(file));
+    if (entry.created.empty()) {
         logger.info("undo journal: {} created nothing to undo", job.label);
         return std::nullopt;
     }
-    Entry entry{.at = now, .video = job.video, .label = job.label, .inputs = job.inputs, .created = {*file}};
-    bool const continues = job.id.line && batch_ && batch_->card == job.id.card;
+    bool const continues = job.line && batch_ && batch_->card == job.card;
     auto const stored =
-        continues ? journal_->append_to(batch_->entry, std::move(entry), batch_label(job.label, created))
+        continues ? journal_->append_to(batch_->entry, std::move(entry), batch_label(job.label, done.created))
                   : journal_->append(std::move(entry));
     if (stored) return *stored;
     logger.warn("undo journal: not written: {}", stored.error().text());
@@ -210,9 +210,9 @@ std::expected<UndoPlan, std::string> UndoHistory::plan(std::span<fs::path const>
     logger.info("undo: nothing to trash, {} file(s) kept", plan.changed.size());
     refused_.reset();
     read_again();
-    std::string const nothing(i18n::tr("Undo.Nothing"));
-    return std::unexpected(plan.changed.empty() ? nothing
-                                                : joined({nothing, report_text(plan, {}, "Undo.Refused")}));
+    auto const why =
+        plan.changed.empty() ? std::string(i18n::tr("Undo.Gone")) : about("Undo.Kept", plan.changed);
+    return std::unexpected(joined({i18n::tr_args("Undo.NothingLeft", {plan.entry.label}), why}));
 }
 
 std::expected<std::string, std::string> UndoHistory::finish(UndoPlan const& plan, UndoReport const& report) {
@@ -223,11 +223,16 @@ std::expected<std::string, std::string> UndoHistory::finish(UndoPlan const& plan
         logger.warn("undo journal: the trash refused action {} twice in a row, its refused files leave the "
                     "journal",
                     id);
+    std::map<fs::path, CreatedFile> planned;
+    for (auto const& file : plan.entry.created)
+        planned.emplace(file.path, file);
+    if (!drop_refused)
+        for (auto const& [path, reason] : report.refused)
+            planned.erase(path);
     auto const stays = [&](CreatedFile const& file) {
-        auto const same = [&](auto const& refused) { return path_parts::same(refused.first, file.path); };
-        auto const* const planned = recorded(plan.entry, file.path);
-        return !planned || *planned != file || // recorded since the plan was made
-               contains(plan.open, file.path) || (!drop_refused && std::ranges::any_of(report.refused, same));
+        auto const known = planned.find(file.path);
+        return known == planned.end() || known->second != file || // recorded since the plan was made
+               contains(plan.open, file.path);
     };
     auto const updated = journal_->retain_files(id, stays);
     if (updated) refused_ = report.refused.empty() || drop_refused ? std::nullopt : std::optional(id);
@@ -240,13 +245,6 @@ std::expected<std::string, std::string> UndoHistory::finish(UndoPlan const& plan
     auto const text = report_text(plan, report, drop_refused ? "Undo.RefusedDropped" : "Undo.Refused");
     logger.info("undo: {}", text);
     return text;
-}
-
-std::string UndoHistory::lost() {
-    logger.error("undo: its thread ended without an answer, nothing more is known");
-    refused_.reset();
-    read_again();
-    return std::string(i18n::tr("Undo.ThreadLost"));
 }
 
 } // namespace aiselkwin_core::jobs

@@ -3,9 +3,11 @@
 // Takes back the last action that created files, by moving them to the system's trash: only files that are
 // still exactly as the action left them, never one that an action read, and none that the player holds open.
 //
-//   auto plan = history.plan(open_files);      // on the window's thread; then the user is asked
-//   auto report = run_undo(*plan);             // on a thread of its own
-//   auto text = history.finish(*plan, report); // on the window's thread
+//   auto plan = history.plan(open_files); // then the user is asked
+//   auto report = run_undo(*plan);
+//   auto text = history.finish(*plan, report);
+//
+// All of it waits for the disk, and belongs on a thread of its own.
 
 #include "core/jobs/journal.h"
 #include "core/jobs/queue.h"
@@ -28,7 +30,7 @@ namespace fs = std::filesystem;
 
 struct UndoPlan {
     journal::Entry entry;
-    std::vector<fs::path> to_trash;
+    std::vector<journal::CreatedFile> to_trash;
     std::vector<fs::path> changed; // since the action; they stay
     std::vector<fs::path> open;    // in the player; they stay, and can be undone later
 };
@@ -52,7 +54,8 @@ public:
     explicit UndoHistory(std::optional<journal::UndoJournal> journal);
 
     // Enters what a job created. The answer is a note for the user when that cannot be undone.
-    std::optional<std::string> record(JobNotice const& notice, std::int64_t now); // seconds since 1970
+    std::optional<std::string> record(Job const& job, JobDone const& done,
+                                      std::int64_t now); // seconds since 1970
 
     // The action that an undo would take back; null when there is none.
     [[nodiscard]] journal::Entry const* offered() const;
@@ -60,12 +63,11 @@ public:
     [[nodiscard]] std::expected<UndoPlan, std::string> plan(std::span<fs::path const> open_files);
     // Takes what a run did into the journal, and tells it. The error is a text for the user as well.
     std::expected<std::string, std::string> finish(UndoPlan const& plan, UndoReport const& report);
-    std::string lost(); // the run ended without a report
 
 private:
     void read_again();
     void set_gap(journal::Id gap);
-    [[nodiscard]] std::optional<journal::Entry> enter(Job const& job, fs::path const& created,
+    [[nodiscard]] std::optional<journal::Entry> enter(Job const& job, JobDone const& done,
                                                       std::int64_t now) const;
 
     struct BatchLink {

@@ -15,13 +15,11 @@
 
 namespace aiselkwin_core::jobs {
 
-// Why an ffmpeg run failed, for the automatic second try.
-struct RunCancelled {};
+// How an ffmpeg run failed, for the automatic second try.
 struct RunFailed {
     std::string text;
     std::vector<std::string> error_lines; // the end of what ffmpeg printed
 };
-using FfmpegFailure = std::variant<RunCancelled, RunFailed>;
 
 struct WorkResult {
     enum class Outcome { Done, Failed } outcome;
@@ -29,7 +27,8 @@ struct WorkResult {
     std::optional<std::string> detail;
     std::string_view kind; // "ffmpeg", "transcribe", "subtitle_edit" or "translate_subtitles"
     std::optional<std::filesystem::path> output;
-    std::optional<FfmpegFailure> ffmpeg_failure;
+    std::optional<RunFailed> ffmpeg_failure;
+    bool output_exists = false; // it came since the check, and was not replaced
 };
 
 struct Command {

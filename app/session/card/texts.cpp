@@ -36,7 +36,8 @@ bool names_video_itself(core::jobs::ProposedCommand const& command, fs::path con
 
 std::optional<fs::path> video_to_name(core::jobs::ProposedCommand const& command,
                                       std::optional<fs::path> const& video) {
-    return video && names_video_itself(command, *video) ? std::nullopt : video;
+    bool const for_many = !command.action.batch.empty(); // each of them takes the video's place
+    return video && !for_many && !names_video_itself(command, *video) ? video : std::nullopt;
 }
 
 std::string quoted_for_shell(std::string_view argument) {

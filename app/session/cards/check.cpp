@@ -19,6 +19,8 @@
 #include <algorithm>
 #include <chrono>
 #include <fmt/format.h>
+#include <iterator>
+#include <string_view>
 
 namespace AiSelkwin::session::card_check {
 
@@ -42,14 +44,18 @@ bool is_video(fs::path const& path) {
     return core::media::extensions::kind_of_extension(path) == core::media::MediaKind::Video;
 }
 
-// A copied picture can begin only where the source has a keyframe. Only a seek of the input finds the one before,
-// and only where the container tells of them.
-bool picture_is_at_risk(PreparedCommand const& command, probe::MediaInfo const& source) {
+// Only a seek of the input finds the key frame before, and only where the source's container tells of them.
+CopiedStart copied_start(PreparedCommand const& command, probe::MediaInfo const& source) {
+    bool const copies_picture = reading::copies_video(command.output_options) &&
+                                reading::keeps_video(command.output_options) && is_video(command.input) &&
+                                is_video(command.output) && (source.video_codec || source.resolution);
+    if (!copies_picture || reading::stretch(command).start.is_zero()) return CopiedStart::AsAskedFor;
     bool const output_seeks = std::ranges::count(command.output_options, "-ss") > 0;
-    return (output_seeks || core::ffmpeg::run::wants_usable_map(command.input)) &&
-           !reading::stretch(command).start.is_zero() && reading::copies_video(command.output_options) &&
-           reading::keeps_video(command.output_options) && is_video(command.input) &&
-           is_video(command.output) && (source.video_codec || source.resolution);
+    if (output_seeks || core::ffmpeg::run::wants_usable_map(command.input)) return CopiedStart::Later;
+    constexpr std::string_view with_edit_lists[] = {"mp4", "m4v", "mov", "3gp"};
+    bool const hides = std::ranges::find(with_edit_lists, path_parts::lower_extension(command.output)) !=
+                       std::end(with_edit_lists);
+    return hides ? CopiedStart::AsAskedFor : CopiedStart::Earlier;
 }
 
 std::optional<estimate::Estimate> estimated(PreparedCommand const& command, std::optional<Duration> length,
@@ -74,7 +80,7 @@ CommandAnswer approved(core::chat::policy::Runnable found, std::optional<Duratio
     auto const& ffmpeg = film->ffmpeg.ffmpeg;
     auto const catalog = means.catalogs->of(ffmpeg);
     CheckedCommand checked{.command = std::move(found.command), .replaces = found.replaces};
-    checked.picture_at_risk = picture_is_at_risk(checked.command, film->media);
+    checked.start = copied_start(checked.command, film->media);
     auto const fast = hw::cached_encoders(ffmpeg, catalog->encoders);
     checked.estimate = estimated(checked.command, length, film->media, fast.value_or(hw::HardwareEncoders()));
     if (auto const folder = path_parts::parent(checked.command.output))

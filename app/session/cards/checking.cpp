@@ -35,12 +35,21 @@ std::string shown(std::string_view key) {
 
 } // namespace
 
-std::expected<CardId, std::string> Cards::propose(ProposedAction proposed) {
-    auto draft =
-        TRY(draft_card(std::move(proposed.action), proposed.film, services_.choices(), services_.keys));
-    draft.under = proposed.under;
-    draft.attempts = proposed.attempts;
-    return add(std::move(draft)).id;
+void Cards::propose(ProposedAction proposed, Then then) {
+    drafts_.emplace_back(
+        looking_, "slk-draft",
+        [action = std::move(proposed.action), film = proposed.film, choices = services_.choices(),
+         keys = services_.keys](core::CancelToken const&) mutable {
+            return draft_card(std::move(action), film, choices, keys);
+        },
+        [this, under = proposed.under, attempts = proposed.attempts,
+         then = std::move(then)](std::optional<OrReason<ActionCard>> draft) {
+            if (!draft) return then(std::unexpected(shown("Action.PathsNotResolved")));
+            if (!*draft) return then(std::unexpected(draft->error()));
+            (*draft)->under = under;
+            (*draft)->attempts = attempts;
+            then(add(**std::move(draft)).id);
+        });
 }
 
 ActionCard& Cards::add(ActionCard made) {

@@ -1,5 +1,5 @@
 // From the click on Run to the end of the work. Works run one at a time, in the order of their approval; the
-// queue says which is next.
+// queue starts them and says how they have ended.
 
 #include "app/session/card/texts.h"
 #include "app/session/cards.h"
@@ -8,11 +8,10 @@
 #include "core/base/result.h"
 #include "core/ffmpeg/run/job.h"
 #include "core/i18n.h"
-#include "core/safety.h"
 #include "core/whisper/ffmpeg_filter.h"
 
 #include <algorithm>
-#include <iterator>
+#include <ranges>
 #include <utility>
 
 namespace AiSelkwin::session {
@@ -25,33 +24,20 @@ namespace path_parts = core::path_parts;
 namespace whisper = core::whisper;
 using core::i18n::tr;
 using core::i18n::tr_args;
-using jobs::WorkResult;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::action_card"};
-
-Instant now() {
-    return std::chrono::steady_clock::now();
-}
-
-std::string cancelled() {
-    return std::string(tr("Card.Cancelled"));
-}
 
 std::vector<fs::path> inputs_of(CheckedCommand const& checked) {
     std::vector<fs::path> inputs{checked.command.input};
     for (auto const& extra : checked.command.extra_inputs)
         if (auto const* const file = std::get_if<core::ffmpeg::gate::InputFile>(&extra.source))
-            if (!core::safety::same_path(file->path, checked.command.input)) inputs.push_back(file->path);
+            if (!path_parts::same(file->path, checked.command.input)) inputs.push_back(file->path);
     return inputs;
 }
 
 // What the queue has to know of a work.
 jobs::Job job_of(ActionCard const& card) {
-    jobs::Job job{.id = {card.id, std::nullopt},
-                  .label = card.title,
-                  .video = card.film->path(),
-                  .inputs = {},
-                  .output = {}};
+    jobs::Job job{.card = card.id, .label = card.title, .video = card.film->path()};
     core::match(
         card.kind,
         [&](card_kind::FfmpegCommand const& command) {
@@ -86,15 +72,14 @@ ActivityEvent start_of(ActionCard const& card) {
     return activity::Started{card.command_line};
 }
 
-std::vector<std::string> error_lines_of(WorkResult const& result) {
-    if (!result.ffmpeg_failure) return {};
-    auto const* const failed = std::get_if<jobs::RunFailed>(&*result.ffmpeg_failure);
-    return failed ? failed->error_lines : std::vector<std::string>();
+// What the conversation and the log say of a failure.
+std::string reason_of(jobs::Job const& job, std::string const& reason) {
+    if (!job.line || job.inputs.empty()) return reason;
+    return path_parts::display(job.inputs.front().filename()) + ": " + reason; // of a batch's many files
 }
 
-jobs::JobQueue::Result ending_of(WorkResult const& result) {
-    if (result.output) return jobs::JobDone{result.output};
-    return std::unexpected(jobs::JobFailed{result.text});
+std::vector<std::string> error_lines_of(jobs::JobFailed const& failed) {
+    return failed.ffmpeg ? failed.ffmpeg->error_lines : std::vector<std::string>();
 }
 
 } // namespace
@@ -102,7 +87,7 @@ jobs::JobQueue::Result ending_of(WorkResult const& result) {
 void Cards::run(CardId id) {
     auto* const card = at(id);
     if (!card) return;
-    if (card->in<card_phase::Batch>()) return queue_lines(*card);
+    if (card->in<card_phase::Batch>()) return approve_lines(*card);
     auto* const ready = std::get_if<card_phase::Ready>(&card->phase);
     if (!ready || ready->question) return;
     auto const* const command = card->as<card_kind::FfmpegCommand>();
@@ -111,13 +96,13 @@ void Cards::run(CardId id) {
         ready->question = card_phase::Question::LittleRoom;
         return;
     }
-    queue(*card, false);
+    approve(*card, false);
 }
 
 void Cards::confirm(CardId id) {
     auto* const card = at(id);
     auto const* const ready = card ? card->in<card_phase::Ready>() : nullptr;
-    if (ready && ready->question) queue(*card, ready->question == card_phase::Question::ReplaceFile);
+    if (ready && ready->question) approve(*card, ready->question == card_phase::Question::ReplaceFile);
 }
 
 void Cards::agree_to_replace(CardId id, bool agreed) {
@@ -138,20 +123,21 @@ void Cards::agree_to_count(CardId id) {
 // A card that waits its turn runs also when another film was opened meanwhile: only the click counts.
 bool Cards::is_outdated(ActionCard& card) {
     if (core::player::same_film(card.film.get(), film_.get())) return false;
+    if (is_moving(card.film)) return true; // it is checked again in a moment
     logger.info("chat: action refused, the loaded video changed since its card was shown");
     card.phase = card_phase::Refused{std::string(tr("Card.VideoChanged"))};
     return true;
 }
 
-void Cards::queue(ActionCard& card, bool may_replace) {
+void Cards::approve(ActionCard& card, bool may_replace) {
     leave_preview(card.id);
     if (is_outdated(card)) return;
-    card.phase = card_phase::Queued{may_replace};
-    queue_.add(job_of(card));
-    start_next();
+    auto start = [this, id = card.id, may_replace] { return start_work(*at(id), may_replace); };
+    card.phase = card_phase::Working{{&queue_, queue_.add(job_of(card), std::move(start))}};
+    follow_jobs();
 }
 
-void Cards::queue_lines(ActionCard& card) {
+void Cards::approve_lines(ActionCard& card) {
     bool const at_work = card.state() != CardState::Ready; // some lines go on, whatever film is open
     if (at_work && !core::player::same_film(card.film.get(), film_.get())) return;
     if (is_outdated(card)) return;
@@ -159,35 +145,32 @@ void Cards::queue_lines(ActionCard& card) {
     auto chosen = jobs::batch::runnable_lines(batch.plan, card.title);
     std::erase_if(chosen, [&](auto const& job) { return !batch.runs(job.line); });
     logger.info("chat: batch run clicked, {} file(s) queued", chosen.size());
-    for (auto& job : chosen) {
-        batch.lines[job.line] = batch_line::Waiting{};
-        queue_.add({.id = {card.id, job.line},
-                    .label = std::move(job.label),
-                    .video = card.film->path(),
-                    .inputs = {std::move(job.input)},
-                    .output = std::move(job.output)});
+    for (auto& line : chosen) {
+        auto const id =
+            queue_.add({.card = card.id,
+                        .line = line.line,
+                        .label = std::move(line.label),
+                        .video = card.film->path(),
+                        .inputs = {std::move(line.input)},
+                        .output = std::move(line.output)},
+                       [this, id = card.id, at_line = line.line] { return start_line(*at(id), at_line); });
+        batch.lines[line.line] = batch_line::Working{{&queue_, id}};
     }
-    start_next();
+    follow_jobs();
 }
 
-void Cards::start_next() {
-    for (auto next = queue_.start_next(); next; next = queue_.start_next()) {
-        job_since_ = now();
-        auto& card = *at(next->card);
-        next->line ? start_line(card, *next->line) : start_work(card);
-    }
-}
-
-void Cards::start_work(ActionCard& card) {
-    bool const may_replace = std::get<card_phase::Queued>(card.phase).may_replace;
-    auto work = work_of(card, may_replace);
-    if (!work) {
-        logger.info("chat: action could not start: {}", work.error());
-        return finish(card, {.outcome = WorkResult::Outcome::Failed, .text = work.error()});
-    }
+std::expected<jobs::RunningWork, std::string> Cards::start_work(ActionCard& card, bool may_replace) {
+    auto work = TRY(work_of(card, may_replace));
     logger.info("chat: action started by the user{}", may_replace ? ", replacing its output" : "");
     record(start_of(card));
-    card.phase = card_phase::Running{*std::move(work)};
+    work.on_command([this, id = card.id](std::vector<std::string> command) {
+        logger.info("chat: the command rewritten before its launch is the one ffmpeg runs");
+        record(activity::CommandChanged{card_texts::command_line_text(command)});
+        auto& shown = std::get<card_kind::FfmpegCommand>(at(id)->kind);
+        command.back() = shown.checked->command.output.native(); // the partial file is gone afterwards
+        shown.rewritten = std::move(command);
+    });
+    return work;
 }
 
 std::expected<jobs::RunningWork, std::string> Cards::work_of(ActionCard const& card, bool may_replace) const {
@@ -228,82 +211,107 @@ std::expected<jobs::RunningWork, std::string> Cards::work_of(ActionCard const& c
         });
 }
 
-void Cards::start_line(ActionCard& card, std::size_t line) {
-    auto& batch = std::get<card_phase::Batch>(card.phase);
+jobs::RunningWork Cards::start_line(ActionCard const& card, std::size_t line) {
+    auto const& batch = *card.in<card_phase::Batch>();
     auto const& runnable = *batch.plan[line].runnable();
-    bool const is_film = core::safety::same_path(runnable.command.input, card.film->path());
+    bool const is_film = path_parts::same(runnable.command.input, card.film->path());
     logger.info("chat: queued batch line started");
     record(
         activity::Started{card_texts::command_line_text(core::ffmpeg::run::prepare_job(runnable.command))});
-    batch.lines[line] = batch_line::Running{
+    auto work =
         jobs::start_ffmpeg({.ffmpeg = card.film->ffmpeg.ffmpeg,
                             .command = runnable.command,
                             .video_length = is_film ? std::optional(card.film->media.duration) : std::nullopt,
                             .output_length = {},
                             .may_replace = runnable.replaces && batch.may_replace},
-                           wake_)};
+                           wake_);
+    work.on_command([this](std::vector<std::string> const& command) {
+        record(activity::CommandChanged{card_texts::command_line_text(command)});
+    });
+    return work;
 }
 
-jobs::RunningWork& Cards::running_work(jobs::JobId id) {
-    auto& phase = at(id.card)->phase;
-    if (!id.line) return std::get<card_phase::Running>(phase).work;
-    return std::get<batch_line::Running>(std::get<card_phase::Batch>(phase).lines[*id.line]).work;
-}
-
-// What runs tells how far it is, and ends.
-void Cards::follow_works() {
-    auto const* const job = queue_.running_job();
-    if (!job) return;
-    auto const id = job->id;
-    auto& card = *at(id.card);
-    auto& work = running_work(id);
-    auto const* const result = work.poll();
-    if (auto command = work.take_command()) {
-        logger.info("chat: the command rewritten before its launch is the one ffmpeg runs");
-        record(activity::CommandChanged{card_texts::command_line_text(*command)});
-        if (auto* const shown = id.line ? nullptr : std::get_if<card_kind::FfmpegCommand>(&card.kind)) {
-            command->back() = shown->checked->command.output.native(); // the partial file is gone afterwards
-            shown->rewritten = std::move(command);
-        }
+void Cards::follow_jobs() {
+    for (bool told = true; told;) {
+        auto const ended = queue_.take_in();
+        for (auto const& job : ended)
+            end(job);
+        told = !ended.empty();
     }
-    if (!result) return queue_.set_progress(jobs::fraction_of(work.progress()));
-    auto const ended = *result; // it goes with the phase
-    id.line ? finish_line(card, *id.line, ended) : finish(card, ended);
 }
 
-void Cards::finish(ActionCard& card, WorkResult const& result) {
-    bool const done = result.output.has_value();
-    logger.info("chat: card action {}", done ? "done" : "failed");
-    queue_.finish_running({card.id, std::nullopt}, ending_of(result));
-    if (done) {
-        bool const by_command = card.as<card_kind::FfmpegCommand>() || card.as<card_kind::Transcription>();
-        record(activity::Created{path_parts::display(result.output->filename()), now() - job_since_,
-                                 by_command});
-        card.phase = card_phase::Done{.output = *result.output, .note = result.detail};
-        announce(*result.output, card.film);
-        return look_after(card);
-    }
-    auto lines = error_lines_of(result);
-    record(activity::Failed{result.text, lines});
-    card.phase = card_phase::Failed{result.text, std::move(lines)};
-    if (!result.ffmpeg_failure) return;
-    core::match(*result.ffmpeg_failure, [&](auto const& failure) { retry(card, failure); });
+// What ended is shown, told to the conversation, and kept for the undo.
+void Cards::end(jobs::Ended const& ended) {
+    auto const& job = ended.job;
+    auto& card = *at(job.card);
+    auto* const line = job.line ? &std::get<card_phase::Batch>(card.phase).lines[*job.line] : nullptr;
+    auto const tell = [&](std::string text, bool failed) {
+        logger.info("chat: work {} ended: {}", job.label, text);
+        note(job.video, std::move(text));
+        wish(wish::WorkEnded{job.label, target_of(job), ended.took, failed});
+    };
+    core::match(
+        ended.outcome,
+        [&](jobs::JobDone const& done) {
+            auto const name = path_parts::display(done.created.filename());
+            bool const by_command =
+                card.as<card_kind::FfmpegCommand>() || card.as<card_kind::Transcription>();
+            record(activity::Created{name, ended.took, by_command});
+            tell(tr_args("Card.Created", {path_parts::display(done.created)}), false);
+            undo_.record(job, done);
+            if (line)
+                *line = batch_line::Created{name};
+            else
+                card.phase = card_phase::Done{.output = done.created, .note = done.note};
+            ask_to_replace(done.created);
+            announce(done.created, card.film);
+            if (!line) look_after(card);
+        },
+        [&](jobs::JobFailed const& failed) {
+            record(activity::Failed{failed.reason, error_lines_of(failed)});
+            tell(tr_args("Card.Failed", {reason_of(job, failed.reason)}), true);
+            if (line) {
+                *line = batch_line::NotRun{failed.reason};
+                return;
+            }
+            card.phase = card_phase::Failed{failed.reason, error_lines_of(failed)};
+            if (failed.ffmpeg) retry(card, *failed.ffmpeg);
+        },
+        [&](jobs::JobSkipped const& skipped) {
+            if (line)
+                *line = batch_line::NotRun{skipped.reason};
+            else
+                card.phase = card_phase::Failed{skipped.reason, {}};
+        },
+        [&](jobs::JobNotReplaced) {
+            logger.info("chat: the output has come since the check, the user is asked");
+            if (line) {
+                auto& planned = std::get<card_phase::Batch>(card.phase).plan[*job.line];
+                std::get<jobs::batch::Runnable>(planned.state).replaces = true;
+                *line = batch_line::WouldReplace{};
+                return;
+            }
+            std::get<card_kind::FfmpegCommand>(card.kind).checked->replaces = true;
+            make_ready(card);
+        },
+        [&](jobs::JobCancelled const& cancelled) { // the user knows
+            if (cancelled.begun) record(activity::Cancelled{target_of(job)});
+            if (line)
+                *line = batch_line::Cancelled{};
+            else
+                card.phase = card_phase::Dismissed{cancelled.begun};
+        });
 }
 
-void Cards::finish_line(ActionCard& card, std::size_t line, WorkResult const& result) {
-    logger.info("chat: batch line {} ended", line);
-    auto& state = std::get<card_phase::Batch>(card.phase).lines[line];
-    bool const was_cancelled = std::get<batch_line::Running>(state).cancelled;
-    queue_.finish_running({card.id, line}, ending_of(result));
-    if (!result.output) {
-        record(activity::Failed{result.text, error_lines_of(result)});
-        state = batch_line::NotRun{was_cancelled ? cancelled() : result.text};
-        return;
+// Another card may have been checked when this file was not there yet.
+void Cards::ask_to_replace(fs::path const& created) {
+    for (auto& card : cards_) {
+        auto* const ready = std::get_if<card_phase::Ready>(&card.phase);
+        auto* const command = std::get_if<card_kind::FfmpegCommand>(&card.kind);
+        if (!ready || !command || !path_parts::same(command->checked->command.output, created)) continue;
+        command->checked->replaces = true;
+        ready->question = card_phase::Question::ReplaceFile;
     }
-    auto const name = path_parts::display(result.output->filename());
-    record(activity::Created{name, now() - job_since_, true});
-    state = batch_line::Created{name};
-    announce(*result.output, card.film);
 }
 
 void Cards::cancel(CardId id) {
@@ -314,93 +322,41 @@ void Cards::cancel(CardId id) {
     core::match(
         card->phase, [&](Checking&) { card->phase = Dismissed{}; },
         [&](Ready&) { card->phase = Dismissed{}; },
-        [&](Queued&) {
-            card->phase = Dismissed{};
-            queue_.remove({id, std::nullopt});
-        },
         [&](FetchingModel&) {
             auto const& model = std::get<card_kind::Transcription>(card->kind).model;
             logger.info("chat: the Whisper model download cancelled by the user");
             card->phase = ModelMissing{
-                tr_args("Transcribe.ModelCancelled", {std::get<whisper::Missing>(model).model->name})};
+                tr_args("Transcribe.ModelCancelled", {std::get<whisper::Missing>(model).model->name}), true};
         },
-        [&](Running& running) { // it ends by itself, and says how
+        [&](Working& working) { // what runs ends by itself, and says how
             logger.info("chat: action cancelled by the user");
-            queue_.request_cancel({id, std::nullopt});
-            running.work.cancel();
+            cancel_job(working.job.id);
         },
         [&](Batch& batch) {
             logger.info("chat: batch cancelled by the user");
-            for (std::size_t line = 0; line < batch.lines.size(); ++line)
-                cancel_line(*card, line);
+            for (auto& line : std::views::reverse(batch.lines)) // what waits, before it could start
+                cancel_line(line);
+            follow_jobs();
         },
         [](auto&) {});
 }
 
 void Cards::cancel_job(jobs::JobId id) {
-    if (!id.line) return cancel(id.card);
-    auto* const card = at(id.card);
-    auto const* const batch = card ? card->in<card_phase::Batch>() : nullptr;
-    if (batch && *id.line < batch->lines.size()) cancel_line(*card, *id.line);
+    queue_.cancel(id);
+    follow_jobs();
 }
 
-void Cards::cancel_line(ActionCard& card, std::size_t line) {
-    auto& state = std::get<card_phase::Batch>(card.phase).lines[line];
-    auto const not_run = [&] { state = batch_line::NotRun{cancelled()}; };
+void Cards::cancel_line(BatchLineState& line) {
     core::match(
-        state, [&](batch_line::Ready) { not_run(); }, [&](batch_line::WouldReplace) { not_run(); },
-        [&](batch_line::Waiting) {
-            not_run();
-            queue_.remove({card.id, line});
-        },
-        [&](batch_line::Running& running) {
-            logger.info("chat: batch line {} cancelled while it ran", line);
-            queue_.request_cancel({card.id, line});
-            running.work.cancel();
-            running.cancelled = true;
-        },
-        [](auto&) {});
-}
-
-// What ended is told to the conversation, kept for the undo, and freed.
-void Cards::take_notices() {
-    for (auto const& notice : queue_.take_notices()) {
-        auto const& job = notice.job;
-        auto const ended = [&](std::string text, bool failed) {
-            logger.info("chat: queued work {} ended: {}", job.label, text);
-            note(job.video, std::move(text));
-            wish(wish::WorkEnded{job.label, target_of(job), now() - job_since_, failed});
-        };
-        core::match(
-            notice.outcome,
-            [&](jobs::JobDone const& done) {
-                ended(tr_args("Card.Created", {path_parts::display(done.created.value_or(fs::path()))}),
-                      false);
-                undo_.record(notice);
-            },
-            [&](jobs::JobFailed const& failed) {
-                auto reason = failed.reason;
-                if (job.id.line && !job.inputs.empty()) // of a batch's many files
-                    reason = path_parts::display(job.inputs.front().filename()) + ": " + reason;
-                ended(tr_args("Card.Failed", {reason}), true);
-            },
-            [&](jobs::JobSkipped const& skipped) {
-                logger.info("chat: queued action skipped");
-                auto& card = *at(job.id.card);
-                if (job.id.line)
-                    std::get<card_phase::Batch>(card.phase).lines[*job.id.line] =
-                        batch_line::NotRun{skipped.reason};
-                else
-                    card.phase = card_phase::Failed{skipped.reason, {}};
-            },
-            [](jobs::JobCancelled) {});
-    }
+        line, [&](batch_line::Ready) { line = batch_line::Cancelled{}; },
+        [&](batch_line::WouldReplace) { line = batch_line::Cancelled{}; },
+        [&](batch_line::Working const& working) { queue_.cancel(working.job.id); }, [](auto const&) {});
 }
 
 // The model is asked for a better command, without waiting for the user. It still needs the click on Run.
 void Cards::retry(ActionCard const& card, jobs::retry::RunFailure const& failure) {
     auto const* const command = card.as<card_kind::FfmpegCommand>();
-    if (!command || (command->proposed && !command->proposed->action.batch.empty())) return;
+    if (!command) return;
     auto const provider = services_.choices().provider;
     std::uint8_t const most = provider ? provider->max_retries : std::uint8_t{0};
     auto const attempts = card.attempts.value_or(jobs::retry::Attempts{0, most});
@@ -420,8 +376,7 @@ void Cards::retry(ActionCard const& card, jobs::retry::RunFailure const& failure
                     return failed.error_lines.empty()
                                ? failed.text
                                : std::string(jobs::retry::failure_text(failed.error_lines));
-                },
-                [](jobs::RunCancelled) { return std::string(); });
+                });
             tell(RowKind::Note, tr_args("Chat.FfmpegError", {reason}));
             retries_.push_back({card.id, again.text, again.attempts});
         });

@@ -54,9 +54,9 @@ void ChatView::carry_out_actions(Wishes& wishes) {
         return;
     }
     if (answer.next == 0) refuse_for_other_film(wishes);
-    while (!answer.reading_folder && answer.next < answer.reply.actions.size())
+    while (!answer.waiting && answer.next < answer.reply.actions.size())
         carry_out(std::move(answer.reply.actions[answer.next++]), wishes);
-    if (!answer.reading_folder) end_actions();
+    if (!answer.waiting) end_actions();
 }
 
 void ChatView::refuse_for_other_film(Wishes& wishes) {
@@ -78,10 +78,13 @@ void ChatView::carry_out(chat::parser::AcceptedAction proposed, Wishes& wishes) 
     auto const name = chat::spec_of(proposed.action).name;
     auto& answer = *finished_;
     auto const propose = [&](auto const&) {
-        auto const card =
-            cards_.propose({.action = std::move(proposed), .under = answer.under, .film = player_.film});
-        if (!card) return tell_outcome(name, {.text = card.error()});
-        logger.info("chat: {} action shown on a card, waiting for the user", name);
+        answer.waiting = true;
+        cards_.propose({.action = std::move(proposed), .under = answer.under, .film = player_.film},
+                       [this, name](std::expected<CardId, std::string> const& card) {
+                           finished_->waiting = false;
+                           if (!card) return tell_outcome(name, {.text = card.error()});
+                           logger.info("chat: {} action shown on a card, waiting for the user", name);
+                       });
     };
     core::match(
         proposed.action,
@@ -111,12 +114,12 @@ void ChatView::refresh_directory() {
     if (!player_.film)
         return tell_outcome("refresh_directory", {.text = std::string(tr("Action.NoVideoToRefresh"))});
     using core::media::extensions::folder_media;
-    finished_->reading_folder = true;
+    finished_->waiting = true;
     tasks_.start(
         "slk-companions-scan",
         [film = player_.film](core::CancelToken const&) { return folder_media(film->path()); },
         [this](std::optional<std::invoke_result_t<decltype(folder_media), Path const&>> found) {
-            finished_->reading_folder = false;
+            finished_->waiting = false;
             if (!found || !*found) {
                 auto const reason = found ? core::files::text_of(found->error()) : std::string("?");
                 return tell_outcome("refresh_directory", {.text = tr_args("Action.FolderNotRead", {reason})});

@@ -273,14 +273,15 @@ void ChatView::finish_retry(TurnAnswer answer, RetryRequest const& retry) {
         rows_.append(RowKind::Note, std::string(tr("Chat.RetryNoCommand")));
         return;
     }
-    auto const card = cards_.propose({.action = std::move(*command),
-                                      .under = rows_.last(),
-                                      .film = failed->film,
-                                      .attempts = retry.attempts});
-    if (card)
-        logger.info("chat: ffmpeg retry {}/{} shown on a card", retry.attempts.made, retry.attempts.limit);
-    else
-        rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {"ffmpeg", card.error()}));
+    cards_.propose(
+        {.action = std::move(*command),
+         .under = rows_.last(),
+         .film = failed->film,
+         .attempts = retry.attempts},
+        [this, made = retry.attempts.made](std::expected<CardId, std::string> const& card) {
+            if (card) return logger.info("chat: ffmpeg retry {} shown on a card", made);
+            rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {"ffmpeg", card.error()}));
+        });
 }
 
 } // namespace AiSelkwin::session

@@ -63,7 +63,12 @@ void App::pick_ffmpeg_folder() {
 }
 
 void App::pick_output_folder(core::jobs::CardId card) {
-    dialogs_.start("output", {.title = std::string(tr("Card.SaveElsewhereTitle")), .filter = {}, .start = {}},
+    auto const* const chosen_for = chat_.cards().find(card);
+    if (!chosen_for) return;
+    dialogs_.start("output",
+                   {.title = std::string(tr("Card.SaveElsewhereTitle")),
+                    .filter = {},
+                    .start = chosen_for->film->folder},
                    [this, card](Path const& folder) { chat_.cards().save_in(card, folder); });
 }
 

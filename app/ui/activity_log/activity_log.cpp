@@ -48,6 +48,9 @@ void ActivityLog::push(session::ActivityEvent const& event, Instant now) {
             for (auto const& line : failed.error_lines)
                 append({.text = fmt::format("    {}", line), .time = time, .error = true});
         },
+        [&](activity::Cancelled const& cancelled) {
+            append({.text = tr_args("Log.Cancelled", {cancelled.target}), .time = time});
+        },
         [&](activity::Refused const& refused) {
             append({.text = tr_args("Log.Refused", {refused.reason}), .time = time, .error = true});
         },

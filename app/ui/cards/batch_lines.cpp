@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <string>
+#include <vector>
 
 namespace AiSelkwin::ui::cards {
 
@@ -21,8 +22,8 @@ using core::i18n::tr;
 using core::i18n::tr_args;
 using session::BatchLineState;
 
-std::string progress_text(core::jobs::RunningWork const& work) {
-    auto const fraction = core::jobs::fraction_of(work.progress());
+std::string progress_text(core::jobs::Progress const& progress) {
+    auto const fraction = core::jobs::fraction_of(progress);
     if (!fraction) return "";
     return core::numbers::to_text(std::round(std::clamp(*fraction, 0., 1.) * 1000) / 10) + " %"; // "12.5 %"
 }
@@ -48,18 +49,35 @@ Shown shown(BatchLineState const& state, core::jobs::batch::BatchLine const& pla
             return Shown{tr_args("Batch.WouldReplace", {core::jobs::batch::entry_name(planned)}),
                          palette.danger};
         },
-        [&](line::Waiting) {
+        [&](line::Working const& working) {
+            auto const job = working.job.state();
+            if (auto const* const running = std::get_if<core::jobs::job_state::Running>(&job))
+                return Shown{tr_args("Batch.Running", {progress_text(running->progress)}), palette.ink_1};
             return Shown{std::string(tr("Batch.Waiting")), palette.ink_2};
-        },
-        [&](line::Running const& running) {
-            return Shown{tr_args("Batch.Running", {progress_text(running.work)}), palette.ink_1};
         },
         [&](line::Created const& created) {
             return Shown{tr_args("Batch.Done", {created.name}), palette.success};
         },
+        [&](line::Cancelled) {
+            return Shown{std::string(tr("Card.Cancelled")), palette.ink_3};
+        },
         [&](line::NotRun const& not_run) {
             return Shown{tr_args("Batch.LineFailed", {not_run.reason}), palette.danger};
         });
+}
+
+// Thousands would be laid out in every frame. These tell enough: the first ones, what runs, and what was refused.
+std::vector<std::size_t> lines_to_show(session::ActionCard const& card, core::jobs::JobQueue const& queue) {
+    constexpr std::size_t first = 20, most = 60;
+    auto const& lines = card.in<session::card_phase::Batch>()->lines;
+    auto const* const job = queue.jobs().empty() ? nullptr : &queue.jobs().front().job;
+    auto const running = job && job->card == card.id ? job->line : std::nullopt;
+    std::vector<std::size_t> chosen;
+    for (std::size_t at = 0; at < lines.size(); ++at) {
+        bool const refused = std::holds_alternative<line::NotRun>(lines[at]) && chosen.size() < most;
+        if (at < first || at == running || refused) chosen.push_back(at);
+    }
+    return chosen;
 }
 
 } // namespace
@@ -68,11 +86,14 @@ void show_batch(gui::Ui& ui, session::ActionCard const& card, session::Cards& ca
     auto const& batch = *card.in<session::card_phase::Batch>();
     auto const& palette = theme::palette_for(ui.context());
     ui.set_gap(4);
-    for (std::size_t at = 0; at < batch.plan.size(); ++at) {
+    auto const chosen = lines_to_show(card, cards.queue());
+    for (auto const at : chosen) {
         auto const name = name_of(batch.plan[at]);
         auto const [state, ink] = shown(batch.lines[at], batch.plan[at], palette);
         widgets::add_small_widget(ui, state.empty() ? name : tr_args("Batch.Line", {name, state}), ink);
     }
+    if (auto const more = batch.plan.size() - chosen.size(); more > 0)
+        widgets::add_small_widget(ui, tr_args("Batch.More", {std::to_string(more)}), palette.ink_3);
     auto const turned = [&](std::string_view question, std::size_t count, bool agreed) {
         auto const text = tr_args(question, {std::to_string(count)});
         return widgets::switch_with_text(ui, text, agreed, gui::body(13), palette.danger, question).changed;

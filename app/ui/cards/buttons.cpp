@@ -31,8 +31,9 @@ struct CardButton {
 };
 
 bool is_unfinished(session::BatchLineState const& line) {
-    return !std::holds_alternative<session::batch_line::Created>(line) &&
-           !std::holds_alternative<session::batch_line::NotRun>(line);
+    using namespace session::batch_line;
+    return std::holds_alternative<Ready>(line) || std::holds_alternative<WouldReplace>(line) ||
+           std::holds_alternative<Working>(line);
 }
 
 // In the order in which people need them: what a card is for comes first.
@@ -115,7 +116,7 @@ private:
         if (auto const* const batch = card_.in<phase::Batch>())
             return std::ranges::any_of(batch->lines, is_unfinished);
         return card_.in<phase::Checking>() || card_.in<phase::FetchingModel>() || card_.in<phase::Ready>() ||
-               card_.in<phase::Queued>() || card_.in<phase::Running>();
+               card_.in<phase::Working>();
     }
 
     ActionCard const& card_;

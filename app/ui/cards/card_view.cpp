@@ -6,6 +6,7 @@
 #include "app/ui/cards/state_lines.h"
 #include "app/ui/look/theme.h"
 #include "app/ui/look/widgets.h"
+#include "core/base/path_parts.h"
 #include "core/base/timecode.h"
 #include "core/i18n.h"
 #include "core/settings.h"
@@ -28,7 +29,7 @@ using widgets::ButtonKind;
 
 // What the user has opened on one card.
 struct Opened {
-    bool command = false; // of files that are joined
+    bool command = false; // a long one
     bool details = false;
     std::optional<std::string> preset{}; // its name, as far as it is written
     bool focus_preset = false;
@@ -78,26 +79,34 @@ void show_inputs(Ui& ui, ActionCard const& card, session::Assembly const& assemb
     widgets::add_small_widget(ui, tr_args("Card.AssembleOutput", {card.file_name}), ink);
 }
 
+void show_command(Ui& ui, std::string const& command, gui::Salt salt) {
+    show_inset(ui, salt, [&](Ui& box) {
+        box.label(command, gui::body(13), theme::palette_for(ui.context()).ink_1, {.whole_words = true});
+    });
+}
+
 // What will run, in words that fit the work.
 void show_work(Ui& ui, ActionCard const& card, Opened& opened) {
     auto const* const command = card.as<session::card_kind::FfmpegCommand>();
-    auto const show_command = [&] {
-        show_inset(ui, "command", [&](Ui& box) {
-            box.label(card.shown_command(), gui::body(13), theme::palette_for(ui.context()).ink_1,
-                      {.whole_words = true});
-        });
-    };
-    if (command && command->assembly) {
+    auto const* const proposed = command && command->proposed ? &*command->proposed : nullptr;
+    bool const joins_passages = proposed && !proposed->kept.empty();
+    if (command && command->assembly)
         show_inset(ui, "inputs", [&](Ui& box) { show_inputs(box, card, *command->assembly); });
-        show_toggle(ui, tr(opened.command ? "Card.HideCommand" : "Card.ShowCommand"), "show-command",
-                    opened.command);
-        if (opened.command) show_command();
-    } else {
-        show_command();
-    }
-    if (command && command->proposed && !command->proposed->kept.empty() &&
-        !card.film->media.duration.is_zero())
-        show_passages(ui, command->proposed->kept, card.film->media.duration);
+    else if (!joins_passages)
+        show_command(ui, card.command_line, "command");
+    if (joins_passages && !card.film->media.duration.is_zero())
+        show_passages(ui, proposed->kept, card.film->media.duration);
+    if (auto const folder = proposed ? core::path_parts::parent(proposed->output) : std::nullopt;
+        folder && card.film && !core::path_parts::same(*folder, card.film->folder.value_or("")))
+        widgets::add_small_widget(ui, tr_args("Card.Folder", {core::path_parts::display(*folder)}),
+                                  theme::palette_for(ui.context()).ink_2);
+
+    // A measurement completes a command while it runs. Nothing may then move the buttons away from a pointer.
+    bool const was_measured = command && command->rewritten && !card.in<phase::Working>();
+    if (!joins_passages && !was_measured && !(command && command->assembly)) return;
+    show_toggle(ui, tr(opened.command ? "Card.HideCommand" : "Card.ShowCommand"), "show-command",
+                opened.command);
+    if (opened.command) show_command(ui, card.shown_command(), "whole-command");
 }
 
 void show_details(Ui& ui, phase::Failed const& failed, Opened& opened) {

@@ -62,7 +62,9 @@ public:
             palette_.ink_2);
     }
 
-    void operator()(phase::ModelMissing const& missing) const { announce_refusal(missing.reason); }
+    void operator()(phase::ModelMissing const& missing) const {
+        missing.stopped ? say(missing.reason, palette_.ink_3) : announce_refusal(missing.reason);
+    }
     void operator()(phase::Refused const& refused) const { announce_refusal(refused.reason); }
 
     void operator()(phase::Ready const& ready) const {
@@ -72,15 +74,18 @@ public:
         auto const* const command = card_.as<kind::FfmpegCommand>();
         if (!command) return;
         show_cost(*command->checked);
-        if (command->checked->picture_at_risk) say(tr("Card.PictureAtRisk"), palette_.danger);
+        if (command->checked->start == session::CopiedStart::Later)
+            say(tr("Card.PictureAtRisk"), palette_.danger);
+        if (command->checked->start == session::CopiedStart::Earlier)
+            say(tr("Card.BeginsEarlier"), palette_.danger);
     }
 
-    void operator()(phase::Queued const&) const { say(tr("Card.Queued"), palette_.ink_3); }
-
-    void operator()(phase::Running const& running) const {
-        auto const progress = running.work.progress();
-        show_bar(core::jobs::fraction_of(progress));
-        say(core::text::trim(running_text(progress)), palette_.ink_2);
+    void operator()(phase::Working const& working) const {
+        auto const state = working.job.state();
+        auto const* const running = std::get_if<core::jobs::job_state::Running>(&state);
+        if (!running) return say(tr("Card.Queued"), palette_.ink_3);
+        show_bar(core::jobs::fraction_of(running->progress));
+        say(core::text::trim(running_text(running->progress)), palette_.ink_2);
     }
 
     void operator()(phase::Done const& done) const {
@@ -100,7 +105,9 @@ public:
                  palette_.danger);
     }
 
-    void operator()(phase::Dismissed const&) const { say(tr("Card.Dismissed"), palette_.ink_3); }
+    void operator()(phase::Dismissed const& dismissed) const {
+        say(tr(dismissed.begun ? "Card.Stopped" : "Card.Dismissed"), palette_.ink_3);
+    }
 
     void operator()(phase::Batch const& batch) const {
         auto const ready = std::ranges::count_if(batch.lines, [](auto const& line) {

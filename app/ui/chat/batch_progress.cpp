@@ -27,11 +27,11 @@ std::optional<session::CardId> show_batch_progress(gui::Ui const& footer, gui::R
     std::optional<session::CardId> first;
     for (auto const& card : cards.all()) {
         auto const* const batch = card.in<session::card_phase::Batch>();
-        std::size_t const works = batch ? count<batch_line::Waiting, batch_line::Running>(*batch) : 0;
+        std::size_t const works = batch ? count<batch_line::Working>(*batch) : 0;
         if (works == 0) continue;
         if (!first) first = card.id;
         under_way += works;
-        finished += count<batch_line::Created, batch_line::NotRun>(*batch);
+        finished += count<batch_line::Created, batch_line::Cancelled, batch_line::NotRun>(*batch);
     }
     if (!first) return std::nullopt;
 

@@ -18,8 +18,8 @@ namespace run = ffmpeg::run;
 constexpr WorkKind kind{.name = "ffmpeg", .awaited = true};
 constexpr Duration time_to_measure = seconds(20);
 
-FfmpegFailure failure_detail(run::RunError const& error) {
-    if (std::holds_alternative<run::WasCancelled>(error)) return RunCancelled{};
+std::optional<RunFailed> failure_detail(run::RunError const& error) {
+    if (std::holds_alternative<run::WasCancelled>(error)) return std::nullopt;
     auto const* const failed = std::get_if<run::Failed>(&error);
     return RunFailed{text_of(error), failed ? failed->lines : std::vector<std::string>()};
 }
@@ -40,7 +40,9 @@ carry_out(run::PreparedJob job, Sender<WorkMessage> const& messages, CancelToken
 WorkResult result_of(std::expected<std::filesystem::path, run::RunError> const& output) {
     if (output) return created_result(kind, *output);
     auto result = failed_result(kind, retry::failure_text(output.error()));
-    result.ffmpeg_failure = failure_detail(output.error());
+    result.output_exists = std::holds_alternative<run::OutputExists>(output.error()) ||
+                           std::holds_alternative<run::OutputAppeared>(output.error());
+    if (!result.output_exists) result.ffmpeg_failure = failure_detail(output.error());
     return result;
 }
 

@@ -45,7 +45,11 @@ protected:
     std::expected<CardId, std::string> propose_any(std::string const& action) {
         auto reply = core::chat::parser::parse_reply("```json\n" + action + "\n```", player.film->path());
         if (reply.actions.size() != 1) throw std::runtime_error("not an action: " + action);
-        return cards.propose({.action = std::move(reply.actions.front()), .under = {}, .film = player.film});
+        std::optional<std::expected<CardId, std::string>> answer;
+        cards.propose({.action = std::move(reply.actions.front()), .under = {}, .film = player.film},
+                      [&](auto const& card) { answer = card; });
+        until([&] { return answer.has_value(); });
+        return *answer;
     }
     CardId propose(std::string const& action) { return propose_any(action).value(); }
     CardId cut(std::string const& arguments, std::string const& output) {
@@ -79,6 +83,13 @@ protected:
     std::string run(CardId id) {
         if (settled(id) == "Ready") cards.run(id);
         return settled(id);
+    }
+
+    double progress() const { // of the work that runs
+        if (cards.queue().jobs().empty()) return 0;
+        auto const state = cards.queue().state(cards.queue().jobs().front().id);
+        auto const* const running = std::get_if<core::jobs::job_state::Running>(&state);
+        return running ? core::jobs::fraction_of(running->progress).value_or(0) : 0;
     }
 
     ActionCard const& card(CardId id) const { return *cards.find(id); }

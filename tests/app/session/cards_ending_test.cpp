@@ -31,10 +31,14 @@ std::set<std::string> at_work() {
 // However the program ends, nothing goes on and nothing half written stays.
 class CardEnding : public CardsBench {
 protected:
-    CardEnding() { // what this machine's ffmpeg can do is found out once, and not stopped
+    CardEnding() { // what this machine's ffmpeg can do is found out once, and not stopped, however long it takes
         auto const id = cut(slow, "first.mp4");
-        settled(id);
-        until([&] { return !card(id).in<card_phase::Ready>()->encoders.under_way(); });
+        auto const is_known = [&] {
+            auto const* const ready = card(id).in<card_phase::Ready>();
+            return ready && !ready->encoders.under_way();
+        };
+        while (!until(is_known)) {
+        }
         cards.clear();
     }
     void end() {
@@ -70,7 +74,7 @@ TEST_F(CardEnding, DuringARunWithOthersWaiting) {
     settled(first), settled(second);
     cards.run(first);
     cards.run(second);
-    EXPECT_TRUE(until([&] { return cards.jobs().front().progress.value_or(0) > 0; }));
+    EXPECT_TRUE(until([&] { return progress() > 0; }));
     EXPECT_GT(files().size(), 1U); // it writes
     end();
 }
@@ -97,6 +101,17 @@ TEST_F(CardEnding, WhatWasMadeInTheLastMomentCanStillBeUndone) {
     auto const kept = core::jobs::journal::UndoJournal(data.path() / "undo.json").read();
     ASSERT_TRUE(kept);
     EXPECT_EQ(kept->size(), 1U);
+}
+
+TEST_F(CardEnding, WaitsForAnUndo) {
+    run(cut("-t 1 -c copy", "short.mp4"));
+    cards.undo().ask(player.film);
+    ASSERT_TRUE(until([&] { return cards.undo().question(); }));
+    cards.undo().confirm(player.film);
+    cards.finish_by(std::chrono::steady_clock::now() + std::chrono::seconds(30));
+    EXPECT_THAT(files(), ElementsAre("film.mp4"));
+    auto const kept = core::jobs::journal::UndoJournal(data.path() / "undo.json").read();
+    EXPECT_TRUE(kept && kept->empty());
 }
 
 TEST_F(CardEnding, DuringATranslation) {

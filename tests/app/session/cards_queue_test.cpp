@@ -24,11 +24,13 @@ protected:
             card(id).in<card_phase::Batch>()->lines.at(at),
             [](batch_line::Ready) { return std::string("ready"); },
             [](batch_line::WouldReplace) { return std::string("would replace"); },
-            [](batch_line::Waiting) { return std::string("waiting"); },
-            [](batch_line::Running const& running) {
-                return std::string(running.cancelled ? "stopping" : "running");
+            [](batch_line::Working const& working) {
+                auto const state = working.job.state();
+                auto const* const running = std::get_if<core::jobs::job_state::Running>(&state);
+                return std::string(!running ? "waiting" : running->cancelling ? "stopping" : "running");
             },
             [](batch_line::Created const& created) { return "created " + created.name; },
+            [](batch_line::Cancelled) { return std::string("cancelled"); },
             [](batch_line::NotRun const& not_run) { return "not run: " + not_run.reason; });
     }
     std::vector<std::string> lines(CardId id) const {
@@ -44,22 +46,23 @@ TEST_F(CardQueue, RunsOneWorkAfterTheOther) {
     auto const reader = cut("-i second.mp4 -map 0:v -map 1:a -c copy", "mixed.mp4");
     for (auto const id : {first, second, third})
         cards.run(id);
-    ASSERT_EQ(cards.jobs().size(), 3U);
-    EXPECT_TRUE(cards.jobs()[0].running);
-    EXPECT_TRUE(until([&] { return cards.jobs()[0].progress.value_or(0) > 0; }));
+    ASSERT_EQ(cards.queue().jobs().size(), 3U);
+    EXPECT_EQ(text_of(card(first)), "Running");
+    EXPECT_TRUE(until([&] { return progress() > 0; }));
 
-    cards.cancel_job({third, {}});
+    cards.cancel_job(cards.queue().jobs()[2].id);
     EXPECT_EQ(text_of(card(third)), "Dismissed");
-    EXPECT_EQ(cards.jobs().size(), 2U);
+    EXPECT_EQ(cards.queue().jobs().size(), 2U);
     cards.cancel(first); // it runs: it ends by itself
     EXPECT_EQ(text_of(card(first)), "Running");
-    EXPECT_THAT(settled(first), HasSubstr("cancelled"));
+    EXPECT_EQ(settled(first), "Dismissed");
+    EXPECT_FALSE(wish<wish::WorkEnded>()); // the user knows
     EXPECT_TRUE(cards.take_retry() == std::nullopt);
     EXPECT_EQ(text_of(card(second)), "Running");
     cards.cancel(second);
     settled(second);
     EXPECT_THAT(files(), ElementsAre("film.mp4"));
-    EXPECT_TRUE(notes.empty()); // the user knows
+    EXPECT_TRUE(notes.empty());
     settled(reader);
 }
 
@@ -83,17 +86,29 @@ TEST_F(CardQueue, RunsABatchAsTheUserAgreedToIt) {
     player.film = film;
     frame();
     cards.run(id); // while the others work
-    EXPECT_EQ(cards.jobs().size(), 3U);
-    EXPECT_TRUE(until([&] { return cards.jobs().empty(); }));
+    EXPECT_EQ(cards.queue().jobs().size(), 3U);
+    EXPECT_TRUE(until([&] { return cards.queue().jobs().empty(); }));
     EXPECT_THAT(lines(id), ElementsAre("created film_small.mkv", "created more_small.mkv",
                                        StartsWith("not run: "), StartsWith("not run")));
     EXPECT_GT(fs::file_size(folder.path() / "film_small.mkv"), 1000U);
     EXPECT_FALSE(cards.take_retry()); // a batch fails line by line
 
     cards.undo().ask(player.film);
-    ASSERT_TRUE(cards.undo().question());
+    ASSERT_TRUE(until([&] { return cards.undo().question(); }));
     EXPECT_EQ(cards.undo().question()->entry.label, "Small copies");
     EXPECT_EQ(cards.undo().question()->to_trash.size(), 2U);
+}
+
+TEST_F(CardQueue, SendsABatchThatNamesNoOutputsBackToTheModel) {
+    auto const refused = propose(R"({"action":"ffmpeg","arguments":"-vf scale=160:-2","output":"small.mkv",
+                                     "batch":["*.mp4"]})");
+    EXPECT_THAT(settled(refused), HasSubstr("must hold {name}"));
+    ASSERT_TRUE(cards.take_retry());
+    auto const id = propose(R"({"action":"ffmpeg","input":"film.mp4","arguments":"-vf scale=160:-2",
+                                "output":"{name}_small.mkv","batch":["*.mp4"]})");
+    EXPECT_EQ(settled(id), "Ready");
+    EXPECT_THAT(lines(id), ElementsAre("ready"));
+    EXPECT_EQ(card(id).command_line, "ffmpeg -vf scale=160:-2 {name}_small.mkv");
 }
 
 TEST_F(CardQueue, StopsABatchLineByLine) {
@@ -103,12 +118,12 @@ TEST_F(CardQueue, StopsABatchLineByLine) {
         R"({"action":"ffmpeg","arguments":"-c:v libx264 -preset veryslow -vf scale=3840:-2","output":"{name}.mkv","batch":["*.mp4"]})");
     settled(id);
     cards.run(id);
-    cards.cancel_job({id, 1});
-    EXPECT_THAT(lines(id), ElementsAre("running", "not run: cancelled", "waiting"));
+    cards.cancel_job(cards.queue().jobs()[1].id);
+    EXPECT_THAT(lines(id), ElementsAre("running", "cancelled", "waiting"));
     cards.cancel(id);
-    EXPECT_THAT(lines(id), ElementsAre("stopping", "not run: cancelled", "not run: cancelled"));
+    EXPECT_THAT(lines(id), ElementsAre("stopping", "cancelled", "cancelled"));
     EXPECT_TRUE(until([&] { return !cards.busy(); }));
-    EXPECT_EQ(line(id, 0), "not run: cancelled");
+    EXPECT_EQ(line(id, 0), "cancelled");
     EXPECT_THAT(files(), ElementsAre("b.mp4", "c.mp4", "film.mp4"));
 }
 

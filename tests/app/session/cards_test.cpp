@@ -23,13 +23,13 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
 
     cards.run(id);
     EXPECT_EQ(text_of(card(id)), "Running"); // at once: nothing else runs
-    ASSERT_EQ(cards.jobs().size(), 1U);
+    ASSERT_EQ(cards.queue().jobs().size(), 1U);
     EXPECT_EQ(settled(id), R"(Done("short.mp4"))");
     auto const short_film = folder.path() / "short.mp4";
     EXPECT_EQ(card(id).result_file(), short_film);
     EXPECT_THAT(notes, ElementsAre("Created: " + short_film.native()));
     EXPECT_TRUE(wish<wish::RefreshFolder>());
-    EXPECT_TRUE(cards.jobs().empty());
+    EXPECT_TRUE(cards.queue().jobs().empty());
     EXPECT_FALSE(cards.busy());
 
     auto const& done = *card(id).in<card_phase::Done>();
@@ -38,7 +38,7 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
     EXPECT_THAT(cards.created_files_text(), HasSubstr(R"(- "short.mp4": duration 00:00:01)"));
 
     cards.undo().ask(player.film);
-    ASSERT_TRUE(cards.undo().question());
+    ASSERT_TRUE(until([&] { return cards.undo().question(); }));
     EXPECT_THAT(undo_question_text(*cards.undo().question()), HasSubstr("short.mp4"));
     cards.undo().confirm(player.film);
     EXPECT_TRUE(until([&] { return notes.size() == 2; }));
@@ -52,15 +52,29 @@ TEST_F(Card, TakesNothingBackUnasked) {
     run(cut("-t 1 -c copy", "short.mp4"));
     auto& undo = cards.undo();
     undo.ask(player.film);
-    undo.ask(player.film); // another click, before the answer
+    undo.ask(player.film); // a double click
+    ASSERT_TRUE(until([&] { return undo.question(); }));
+    undo.ask(player.film); // while it is asked
     undo.keep();
     EXPECT_FALSE(undo.question());
     undo.ask(open("short.mp4"));
+    EXPECT_TRUE(until([&] { return rows.size() == 2; }));
     EXPECT_FALSE(undo.question());
-    frame();
     EXPECT_THAT(rows, ElementsAre("An undo is already under way.",
                                   HasSubstr("cannot undo while open in the player")));
     EXPECT_THAT(files(), ElementsAre("film.mp4", "short.mp4"));
+}
+
+TEST_F(Card, LeavesTheFilmThatWasOpenedSinceTheQuestion) {
+    run(cut("-t 1 -c copy", "short.mp4"));
+    auto& undo = cards.undo();
+    undo.ask(player.film);
+    ASSERT_TRUE(until([&] { return undo.question(); }));
+    undo.confirm(open("short.mp4"));
+    ASSERT_TRUE(until([&] { return !undo.under_way(); }));
+    EXPECT_THAT(notes.back(), HasSubstr("open in the player, kept"));
+    EXPECT_THAT(files(), ElementsAre("film.mp4", "short.mp4"));
+    EXPECT_TRUE(undo.offered()); // once it is closed
 }
 
 TEST_F(Card, ReplacesAFileOnlyWhenTheUserConfirms) {
@@ -73,6 +87,30 @@ TEST_F(Card, ReplacesAFileOnlyWhenTheUserConfirms) {
     cards.confirm(id);
     EXPECT_EQ(settled(id), R"(Done("short.mp4"))");
     EXPECT_GT(fs::file_size(folder.path() / "short.mp4"), 1000U);
+}
+
+TEST_F(Card, KeepsAFileThatCameAfterItsCheck) {
+    auto const id = cut("-t 1 -c copy", "short.mp4");
+    EXPECT_EQ(settled(id), "Ready");
+    folder.file("short.mp4", "a dear film");
+    cards.run(id);
+    EXPECT_EQ(settled(id), "Confirm");
+    EXPECT_EQ(aiselkwin_tests::read_file(folder.path() / "short.mp4"), "a dear film");
+    EXPECT_FALSE(cards.take_retry());
+}
+
+TEST_F(Card, AsksBeforeItReplacesWhatAnotherCardHasMade) {
+    auto const first = cut("-t 1 -c copy", "short.mp4"), second = cut("-t 1.5 -c copy", "short.mp4"),
+               third = cut("-t 2 -c copy", "short.mp4");
+    EXPECT_EQ(settled(first) + settled(second) + settled(third), "ReadyReadyReady");
+    cards.run(first);
+    cards.run(second); // before the file is there
+    EXPECT_EQ(settled(first), R"(Done("short.mp4"))");
+    EXPECT_EQ(text_of(card(third)), "Confirm");
+    EXPECT_EQ(settled(second), "Confirm");
+    EXPECT_TRUE(rows.empty());
+    cards.confirm(second);
+    EXPECT_EQ(settled(second), R"(Done("short.mp4"))");
 }
 
 TEST_F(Card, AsksBeforeItFillsTheDisk) {
@@ -126,10 +164,13 @@ TEST_F(Card, SendsAFailureBackToTheModel) {
 
     rows.clear();
     core::chat::FfmpegAction const again{.arguments = "-map 0:s -c copy", .output = "subtitles.mkv"};
-    auto const corrected = cards.propose({.action = {again, {folder.path() / "subtitles.mkv"}},
-                                          .under = {},
-                                          .film = player.film,
-                                          .attempts = core::jobs::retry::Attempts{3, 3}});
+    std::optional<CardId> corrected;
+    cards.propose({.action = {again, {folder.path() / "subtitles.mkv"}},
+                   .under = {},
+                   .film = player.film,
+                   .attempts = core::jobs::retry::Attempts{3, 3}},
+                  [&](auto const& made) { corrected = *made; });
+    ASSERT_TRUE(until([&] { return corrected.has_value(); }));
     EXPECT_THAT(run(*corrected), testing::StartsWith("Failed"));
     EXPECT_FALSE(cards.take_retry());
     EXPECT_THAT(rows, ElementsAre(HasSubstr("given up after 3")));
@@ -151,6 +192,23 @@ TEST_F(Card, RunsOnlyForTheFilmThatIsOpenAtTheClick) {
     cards.run(third);
     EXPECT_THAT(text_of(card(third)), HasSubstr("the video has changed"));
     EXPECT_EQ(settled(second), R"(Done("two.mp4"))"); // it was clicked in time
+}
+
+TEST_F(Card, GoesWithAFilmThatIsRenamed) {
+    auto const plain = cut("-t 1 -c copy", "one.mp4"), named = cut("-i film.mp4 -t 1 -c copy", "two.mp4");
+    auto const joined = propose(
+        R"({"action":"assemble","mode":"concat","inputs":["film.mp4","film.mp4"],"output":"both.mp4"})");
+    EXPECT_EQ(settled(plain) + settled(named) + settled(joined), "ReadyReadyReady");
+    fs::rename(folder.path() / "film.mp4", folder.path() / "evening.mp4");
+    cards.film_moved(folder.path() / "film.mp4", folder.path() / "evening.mp4");
+    player.film = nullptr; // it is opened from there
+    frame();
+    cards.run(plain);
+    player.film = open("evening.mp4");
+    frame();
+    for (auto const id : {plain, named, joined})
+        EXPECT_THAT(run(id), testing::StartsWith("Done"));
+    EXPECT_EQ(card(named).command_line, "ffmpeg -i evening.mp4 -t 1 -c copy two.mp4");
 }
 
 TEST_F(Card, DoesWhatPeopleAskForMost) {
@@ -222,7 +280,7 @@ TEST_F(Card, OffersToEncodeALostPictureAnew) {
     auto const lose_picture = [&](char const* output) {
         auto const id = cut("-ss 1.9 -c:v copy -af volume=2", output);
         EXPECT_EQ(settled(id), "Ready");
-        EXPECT_TRUE(card(id).as<card_kind::FfmpegCommand>()->checked->picture_at_risk);
+        EXPECT_TRUE(card(id).as<card_kind::FfmpegCommand>()->checked->start != CopiedStart::AsAskedFor);
         EXPECT_EQ(run(id), "Done(\"" + std::string(output) + "\")");
         EXPECT_TRUE(until([&] { return card(id).in<card_phase::Done>()->facts.has_value(); }));
         EXPECT_TRUE(card(id).in<card_phase::Done>()->facts->picture_lost) << output;
@@ -242,6 +300,24 @@ TEST_F(Card, OffersToEncodeALostPictureAnew) {
     EXPECT_EQ(run(again), R"(Done("end-reencoded (1).mp4"))");
     EXPECT_TRUE(until([&] { return card(again).in<card_phase::Done>()->facts.has_value(); }));
     EXPECT_FALSE(card(again).in<card_phase::Done>()->facts->picture_lost);
+}
+
+TEST_F(Card, SaysWhereACopiedCutWouldBegin) {
+    struct {
+        char const* output;
+        CopiedStart start;
+    } const cases[] = {{"cut.mp4", CopiedStart::AsAskedFor},
+                       {"cut.mkv", CopiedStart::Earlier},
+                       {"cut.ts", CopiedStart::Earlier}};
+    for (auto const& c : cases) {
+        auto const id = cut("-ss 0.9 -c copy", c.output);
+        EXPECT_EQ(settled(id), "Ready");
+        EXPECT_EQ(card(id).as<card_kind::FfmpegCommand>()->checked->start, c.start) << c.output;
+        EXPECT_EQ(run(id), "Done(\"" + std::string(c.output) + "\")");
+        EXPECT_TRUE(until([&] { return card(id).in<card_phase::Done>()->facts.has_value(); }));
+        bool const is_longer = card(id).in<card_phase::Done>()->facts->media.duration.seconds() > 1.5;
+        EXPECT_EQ(is_longer, c.start == CopiedStart::Earlier) << c.output;
+    }
 }
 
 } // namespace

@@ -25,7 +25,9 @@ struct CardApp : test::AppBench {
             "\n```",
             film);
         auto const working = app->player().working_film();
-        card = app->chat().cards().propose({reply.actions.at(0), {}, working}).value();
+        app->chat().cards().propose({reply.actions.at(0), {}, working},
+                                    [this](auto const& made) { card = *made; });
+        until([&] { return card != core::jobs::CardId(); });
         until_ready();
     }
     CardState state() { return app->chat().cards().find(card)->state(); }

@@ -45,10 +45,10 @@ public:
     void propose(std::string const& action) {
         auto reply = core::chat::parser::parse_reply("```json\n" + action + "\n```", player.film->path());
         ASSERT_EQ(reply.actions.size(), 1) << action;
-        id = chat.cards()
-                 .propose({.action = std::move(reply.actions[0]), .under = {}, .film = player.film})
-                 .value();
-        until([&] { return card().state() != CardState::Checking; });
+        id.reset();
+        chat.cards().propose({.action = std::move(reply.actions[0]), .under = {}, .film = player.film},
+                             [this](auto const& made) { id = *made; });
+        until([&] { return id && card().state() != CardState::Checking; });
         frame();
     }
     void cut(std::string const& arguments, std::string const& output, std::string const& more = "") {
@@ -142,7 +142,8 @@ TEST(CardView, TakesADoubleClickOnRunAsOneClick) {
     EXPECT_EQ(bench.card().state(), CardState::Running);
     bench.window.double_click_time = {};
     click();
-    bench.until([&] { return bench.card().state() == CardState::Failed; });
+    bench.until([&] { return bench.card().state() == CardState::Dismissed; });
+    EXPECT_TRUE(bench.shows(tr("Card.Stopped")));
 }
 
 TEST(CardView, KeepsACommandUnderAName) {

@@ -8,81 +8,110 @@
 namespace aiselkwin_core::jobs {
 namespace {
 
-constexpr JobId first{CardId{1}, {}}, second{CardId{2}, {}}, third{CardId{3}, {}};
+constexpr WorkKind kind{.name = "test"};
 
 std::string told(JobOutcome const& outcome) {
     return match(
         outcome, [](JobDone const&) { return std::string("done"); },
         [](JobFailed const& failed) { return "failed: " + failed.reason; },
         [](JobSkipped const& skipped) { return "skipped: " + skipped.reason; },
-        [](JobCancelled) { return std::string("cancelled"); });
+        [](JobNotReplaced) { return std::string("not replaced"); },
+        [](JobCancelled const& cancelled) { return std::string(cancelled.begun ? "stopped" : "cancelled"); });
 }
 
-std::vector<std::string> notices(JobQueue& queue) {
-    std::vector<std::string> texts;
-    for (auto const& notice : queue.take_notices())
-        texts.push_back(notice.job.label + " " + told(notice.outcome));
-    return texts;
-}
-
-// a.mp4 becomes b.mp4, b.mp4 becomes c.mp4 ...
+// a.mp4 becomes b.mp4, b.mp4 becomes c.mp4 ... Works end when the test says so.
 class Chain : public testing::Test {
 protected:
-    Job job(JobId id, std::string label, std::string const& input, std::string const& output) {
-        return {.id = id,
-                .label = std::move(label),
-                .video = folder.path() / "a.mp4",
-                .inputs = {folder.path() / input},
-                .output = folder.path() / output};
+    JobId add(std::string label, std::string const& input, std::string const& output) {
+        return queue.add({.label = label,
+                          .video = folder.path() / "a.mp4",
+                          .inputs = {folder.path() / input},
+                          .output = folder.path() / output},
+                         [this, label] {
+                             started.push_back(label);
+                             auto [sender, receiver] = channel<WorkMessage>();
+                             work = std::move(sender);
+                             return RunningWork(kind,
+                                                [receiver = std::move(receiver)](auto deadline) mutable {
+                                                    return receiver.receive_until(deadline);
+                                                },
+                                                {});
+                         });
     }
+    std::vector<std::string> take_in() {
+        std::vector<std::string> texts;
+        for (auto const& ended : queue.take_in())
+            texts.push_back(ended.job.label + " " + told(ended.outcome));
+        return texts;
+    }
+    std::string state(JobId id) const {
+        return match(
+            queue.state(id), [](job_state::Waiting) { return std::string("waiting"); },
+            [](job_state::Running const& running) {
+                return std::string(running.cancelling ? "stopping" : "running");
+            },
+            [](job_state::Gone) { return std::string("gone"); });
+    }
+    using Texts = std::vector<std::string>;
+
     aiselkwin_tests::TemporaryFolder folder;
     JobQueue queue;
+    Sender<WorkMessage> work;
+    Texts started;
 };
 
 TEST_F(Chain, SkipsWhatReadsAFileThatNeverCame) {
-    queue.add(job(first, "one", "a.mp4", "b.mp4"));
-    queue.add(job(second, "two", "b.mp4", "c.mp4"));
-    queue.add(job(third, "three", "c.mp4", "d.mp4"));
-    EXPECT_EQ(queue.start_next(), first);
-    EXPECT_EQ(queue.start_next(), std::nullopt);
-    queue.finish_running(second, JobDone()); // not the one that runs
-    queue.finish_running(first, std::unexpected(JobFailed{"no space"}));
-    EXPECT_EQ(queue.start_next(), std::nullopt);
-    EXPECT_TRUE(queue.empty());
+    auto const one = add("one", "a.mp4", "b.mp4"), two = add("two", "b.mp4", "c.mp4");
+    add("three", "c.mp4", "d.mp4");
+    EXPECT_EQ(take_in(), Texts());
+    EXPECT_EQ(state(one), "running");
+    EXPECT_EQ(state(two), "waiting");
+    work.send(failed_result(kind, "no space"));
     std::string const why = "the job that made it failed: no space";
-    EXPECT_EQ(
-        notices(queue),
-        (std::vector<std::string>{
-            "one failed: no space",
-            "two skipped: c.mp4 was not run: its input b.mp4 was never created (" + why + ").",
-            "three skipped: d.mp4 was not run: its input c.mp4 was never created (the job that made it was "
-            "not run: " +
-                why + ")."}));
+    EXPECT_EQ(take_in(), Texts{"one failed: no space"});
+    EXPECT_EQ(take_in(),
+              Texts{"two skipped: c.mp4 was not run: its input b.mp4 was never created (" + why + ")."});
+    EXPECT_EQ(take_in(), Texts{"three skipped: d.mp4 was not run: its input c.mp4 was never created (the job "
+                               "that made it was not run: " +
+                               why + ")."});
+    EXPECT_EQ(started, Texts{"one"});
+    EXPECT_EQ(state(one), "gone");
 
     folder.file("b.mp4"); // from elsewhere
-    queue.add(job(second, "two", "b.mp4", "c.mp4"));
-    EXPECT_EQ(queue.start_next(), second);
-    queue.finish_running(second, JobDone{folder.path() / "c.mp4"});
-    queue.add(job(third, "three", "c.mp4", "d.mp4"));
-    EXPECT_EQ(queue.start_next(), third);
+    add("two", "b.mp4", "c.mp4");
+    take_in();
+    work.send(created_result(kind, folder.path() / "c.mp4"));
+    EXPECT_EQ(take_in(), Texts{"two done"});
+    add("three", "c.mp4", "d.mp4");
+    take_in();
+    EXPECT_EQ(started, (Texts{"one", "two", "three"}));
 }
 
 TEST_F(Chain, CancelsWhatWaitsAtOnceAndWhatRunsAtItsEnd) {
-    queue.add(job(first, "one", "a.mp4", "b.mp4"));
-    queue.add(job(second, "two", "b.mp4", "c.mp4"));
-    queue.start_next();
-    EXPECT_EQ(queue.start_next(), std::nullopt);
-    EXPECT_FALSE(queue.request_cancel(second));
-    EXPECT_TRUE(queue.request_cancel(first));
-    ASSERT_TRUE(queue.running_job());
-    queue.finish_running(first, std::unexpected(JobFailed{"stopped"}));
-    EXPECT_EQ(notices(queue), (std::vector<std::string>{"two cancelled", "one cancelled"}));
+    auto const one = add("one", "a.mp4", "b.mp4"), two = add("two", "a.mp4", "c.mp4");
+    take_in();
+    queue.cancel(two);
+    queue.cancel(one);
+    EXPECT_EQ(state(one), "stopping");
+    EXPECT_EQ(take_in(), Texts{"two cancelled"});
+    work.send(failed_result(kind, "stopped"));
+    EXPECT_EQ(take_in(), Texts{"one stopped"});
 
-    queue.add(job(third, "three", "a.mp4", "d.mp4"));
-    EXPECT_EQ(queue.start_next(), third);
-    queue.request_cancel(third);
-    queue.finish_running(third, JobDone{folder.path() / "d.mp4"}); // it was through already
-    EXPECT_EQ(notices(queue), std::vector<std::string>{"three done"});
+    auto const three = add("three", "a.mp4", "d.mp4");
+    take_in();
+    queue.cancel(three);
+    work.send(created_result(kind, folder.path() / "d.mp4")); // it was through already
+    EXPECT_EQ(take_in(), Texts{"three done"});
+}
+
+TEST_F(Chain, GoesOnAfterAWorkThatCannotStart) {
+    queue.add({.label = "one"}, []() -> std::expected<RunningWork, std::string> {
+        return std::unexpected(std::string("no engine"));
+    });
+    add("two", "a.mp4", "b.mp4");
+    EXPECT_EQ(take_in(), Texts{"one failed: no engine"});
+    EXPECT_EQ(take_in(), Texts());
+    EXPECT_EQ(started, Texts{"two"});
 }
 
 } // namespace

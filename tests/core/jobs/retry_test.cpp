@@ -94,7 +94,8 @@ TEST(Retry, EndsAtItsLimit) {
     EXPECT_EQ(gave_up_notice(std::get<GaveUp>(end).limit),
               "The ffmpeg command still fails: given up after 2 attempts.");
     EXPECT_TRUE(std::holds_alternative<NoRetry>(next_retry({0, 0}, failure, "", {})));
-    EXPECT_TRUE(std::holds_alternative<NoRetry>(next_retry({0, 2}, RunCancelled(), "", {})));
+    RunFailure const full_disk = RunFailed{"x", {"av_interleaved_write_frame(): No space left on device"}};
+    EXPECT_TRUE(std::holds_alternative<NoRetry>(next_retry({0, 2}, full_disk, "", {})));
 }
 
 TEST(Retry, ExplainsFailuresByTheirCause) {

@@ -11,10 +11,12 @@ namespace {
 class Undo : public testing::Test {
 protected:
     // A job that created a file of this content.
-    std::optional<std::string> done(std::string const& name, JobId id = {CardId{1}, {}}) {
+    std::optional<std::string> done(std::string const& name, CardId card = CardId{1},
+                                    std::optional<std::size_t> line = {}) {
         auto const path = folder.file(name, "made");
         return history.record(
-            {{.id = id, .label = "Cut · " + name, .video = film, .inputs = {film}}, JobDone{path}}, ++now);
+            {.card = card, .line = line, .label = "Cut · " + name, .video = film, .inputs = {film}}, {path},
+            ++now);
     }
     std::string undo(std::vector<fs::path> const& open = {}, TrashOperation const& trash = move_to_trash) {
         auto const plan = history.plan(open);
@@ -81,7 +83,7 @@ TEST_F(Undo, TakesOnlyWhatIsSurelyOurs) {
         change();
         auto const late = run_undo(plan);
         EXPECT_TRUE(late.trashed.empty() && late.changed_since.size() == 1) << what;
-        EXPECT_TRUE(undo().ends_with("modified since, kept: out.mp4")) << what;
+        EXPECT_EQ(undo(), "Nothing of « Cut · out.mp4 » was undone. modified since, kept: out.mp4") << what;
         EXPECT_TRUE(is_there("out.mp4")) << what;
         EXPECT_EQ(history.offered(), nullptr) << what;
     }
@@ -94,12 +96,12 @@ TEST_F(Undo, TakesOnlyWhatIsSurelyOurs) {
 }
 
 TEST_F(Undo, SparesSourcesAndWhatIsOpen) {
-    history.record({{.label = "in place", .video = film, .inputs = {film}}, JobDone{film}}, 1);
-    EXPECT_EQ(undo(), "Nothing to undo: no action of this journal created a file.");
+    history.record({.label = "in place", .video = film, .inputs = {film}}, {film}, 1);
+    EXPECT_EQ(undo(), "Nothing of « in place » was undone. modified since, kept: film.mp4");
     EXPECT_TRUE(is_there("film.mp4"));
 
-    done("a.mp4", {CardId{4}, 0});
-    done("b.mp4", {CardId{4}, 1});
+    done("a.mp4", CardId{4}, 0);
+    done("b.mp4", CardId{4}, 1);
     fs::create_symlink(folder.path(), folder.path() / "same");
     EXPECT_EQ(undo({folder.path() / "same" / "a.mp4"}),
               "1 file(s) sent to the trash. open in the player, kept (undo again once it is closed): a.mp4");
@@ -122,13 +124,22 @@ TEST_F(Undo, GivesUpOnFilesThatTheTrashRefusesTwice) {
 }
 
 TEST_F(Undo, TreatsABatchAsOneAction) {
-    done("a.mp4", {CardId{4}, 0});
-    done("b.mp4", {CardId{4}, 1});
+    done("a.mp4", CardId{4}, 0);
+    done("b.mp4", CardId{4}, 1);
     EXPECT_EQ(history.offered()->label, "Cut");
-    done("c.mp4", {CardId{5}, 0});
+    done("c.mp4", CardId{5}, 0);
     EXPECT_EQ(history.offered()->created.size(), 1U) << "another batch";
     EXPECT_EQ(undo(), "1 file(s) sent to the trash.");
     EXPECT_EQ(undo(), "2 file(s) sent to the trash.");
+}
+
+TEST_F(Undo, TakesAWholeSeriesBack) {
+    JobDone series{folder.path() / "%d.png"};
+    for (int number = 0; number < 8; ++number)
+        series.files.push_back(folder.file(std::to_string(number) + ".png"));
+    history.record({.label = "Pictures", .video = film, .inputs = {film}}, series, 1);
+    EXPECT_TRUE(undo_question_text(*history.plan({})).ends_with("\n3.png\n4.png\n… and 3 more"));
+    EXPECT_EQ(undo(), "8 file(s) sent to the trash.");
 }
 
 TEST_F(Undo, NeverReachesPastAnActionThatItMissed) {
@@ -143,10 +154,10 @@ TEST_F(Undo, NeverReachesPastAnActionThatItMissed) {
     EXPECT_EQ(undo(), missed);
     EXPECT_TRUE(is_there("a.mp4"));
 
-    JobId const line{CardId{9}, 0}, next{CardId{9}, 1}, last{CardId{9}, 2};
-    EXPECT_EQ(done("bad\xFE.mp4", line), missed);
-    EXPECT_EQ(done("bad\xFD.mp4", next), std::nullopt) << "said once for a batch";
-    EXPECT_EQ(done("d.mp4", last), std::nullopt);
+    constexpr CardId batch{9};
+    EXPECT_EQ(done("bad\xFE.mp4", batch, 0), missed);
+    EXPECT_EQ(done("bad\xFD.mp4", batch, 1), std::nullopt) << "said once for a batch";
+    EXPECT_EQ(done("d.mp4", batch, 2), std::nullopt);
     EXPECT_EQ(undo(), missed) << "the batch is recorded only in part";
 }
 

@@ -6,8 +6,8 @@
 
 #include <cstdlib>
 #include <gmock/gmock.h>
-#include <map>
 #include <set>
+#include <thread>
 
 namespace aiselkwin_core::jobs {
 namespace {
@@ -20,32 +20,34 @@ using testing::Not;
 // made can be taken back.
 class WholeRoad : public FilmFolder {
 protected:
-    void accept(JobId id, std::string label, ffmpeg::gate::PreparedCommand command) {
-        queue.add({.id = id,
-                   .label = std::move(label),
-                   .video = film,
-                   .inputs = {command.input},
-                   .output = command.output});
-        commands.emplace(id, std::move(command));
+    void accept(std::string label, ffmpeg::gate::PreparedCommand const& command, CardId card,
+                std::optional<std::size_t> line = {}) {
+        Job job{.card = card,
+                .line = line,
+                .label = std::move(label),
+                .video = film,
+                .inputs = {command.input},
+                .output = command.output};
+        queue.add(std::move(job),
+                  [command] { return start_ffmpeg({.ffmpeg = "ffmpeg", .command = command}); });
     }
 
     // Runs all that waits. Gives what failed.
-    std::map<JobId, RunFailed> run_all() {
-        std::map<JobId, RunFailed> failed;
-        while (auto const id = queue.start_next()) {
-            auto work = start_ffmpeg({.ffmpeg = "ffmpeg", .command = commands.at(*id)});
-            auto const* const result =
-                work.wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(60));
-            if (result && result->output) {
-                queue.finish_running(*id, JobDone{result->output});
-            } else {
-                queue.finish_running(*id, std::unexpected(JobFailed{result->text}));
-                failed.emplace(*id, std::get<RunFailed>(*result->ffmpeg_failure));
-            }
-            for (auto const& notice : queue.take_notices())
-                EXPECT_EQ(history.record(notice, 1), std::nullopt);
+    std::vector<Ended> run_all() {
+        std::vector<Ended> failed;
+        auto const deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        while (!queue.jobs().empty() && std::chrono::steady_clock::now() < deadline) {
+            for (auto& ended : queue.take_in())
+                if (auto const* const done = std::get_if<JobDone>(&ended.outcome))
+                    EXPECT_EQ(history.record(ended.job, *done, 1), std::nullopt);
+                else
+                    failed.push_back(std::move(ended));
+            std::this_thread::yield();
         }
         return failed;
+    }
+    static std::vector<std::string> error_lines(Ended const& ended) {
+        return std::get<JobFailed>(ended.outcome).ffmpeg.value().error_lines;
     }
 
     std::string undo() {
@@ -61,7 +63,6 @@ protected:
     }
 
     JobQueue queue;
-    std::map<JobId, ffmpeg::gate::PreparedCommand> commands;
     aiselkwin_tests::TemporaryFolder const data;
     UndoHistory history{journal::UndoJournal(data.path() / "undo.json")};
 };
@@ -76,23 +77,24 @@ TEST_F(WholeRoad, LeadsThereAndBack) {
     auto const& plan = std::get<batch::BatchPlan>(checked);
     CardId const batch_card{1}, card{2}, corrected_card{3};
     for (auto const& job : batch::runnable_lines(plan, "Small copies"))
-        accept({batch_card, job.line}, job.label, plan[job.line].runnable()->command);
+        accept(job.label, plan[job.line].runnable()->command, batch_card, job.line);
     auto const failed_lines = run_all();
     ASSERT_EQ(failed_lines.size(), 1U);
-    EXPECT_EQ(failed_lines.begin()->first, (JobId{batch_card, 2}));
-    EXPECT_EQ(retry::failure_text(failed_lines.begin()->second.error_lines),
+    EXPECT_EQ(failed_lines.front().job.line, 2);
+    EXPECT_EQ(retry::failure_text(error_lines(failed_lines.front())),
               "The file is not a video ffmpeg can read, or it is damaged.");
 
     std::string const arguments = "-map 0:s -c copy";
-    accept({card, {}}, "Subtitles", approved(arguments, "sound on the road.mka"));
+    accept("Subtitles", approved(arguments, "sound on the road.mka"), card);
     auto const failed = run_all();
     ASSERT_EQ(failed.size(), 1U);
-    auto const decision = retry::next_retry({0, 3}, failed.begin()->second, arguments, folder.path());
+    auto const decision = retry::next_retry({0, 3}, *std::get<JobFailed>(failed.front().outcome).ffmpeg,
+                                            arguments, folder.path());
     auto const& told = std::get<retry::Retry>(decision).text;
     EXPECT_THAT(told, HasSubstr("matches no streams"));
     EXPECT_THAT(told, Not(HasSubstr(folder.path().native())));
 
-    accept({corrected_card, {}}, "Sound", approved("-map 0:a -c copy", "sound on the road.mka"));
+    accept("Sound", approved("-map 0:a -c copy", "sound on the road.mka"), corrected_card);
     EXPECT_TRUE(run_all().empty());
 
     std::set<std::string> const made{"film on the road.mkv", "second on the road.mkv",

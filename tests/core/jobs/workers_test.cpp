@@ -32,11 +32,11 @@ protected:
 
 TEST_F(Work, RunsAnApprovedCommand) {
     auto work = run("-vf scale=160:90", "small.mp4");
+    work.on_command([](auto const&) { ADD_FAILURE() << "it ran as it was approved"; });
     auto const done = ended(work);
     EXPECT_EQ(done.text, "created: small.mp4");
     EXPECT_EQ(done.output, folder.path() / "small.mp4");
     EXPECT_EQ(fraction_of(work.progress()), 1);
-    EXPECT_FALSE(work.take_command()) << "it ran as it was approved";
     EXPECT_EQ(work.poll()->text, done.text) << "the result stays";
 
     auto again = run("-vf scale=160:90", "small.mp4");
@@ -48,7 +48,7 @@ TEST_F(Work, RunsAnApprovedCommand) {
     auto broken = run("-an", "other.mp4");
     auto const failed = ended(broken);
     ASSERT_TRUE(failed.ffmpeg_failure);
-    EXPECT_FALSE(std::get<RunFailed>(*failed.ffmpeg_failure).error_lines.empty());
+    EXPECT_FALSE(failed.ffmpeg_failure->error_lines.empty());
     EXPECT_FALSE(is_there("other.mp4"));
 }
 
@@ -60,7 +60,7 @@ TEST_F(Work, StopsWhenItIsCancelledOrDropped) {
     work.cancel();
     auto const result = ended(work);
     EXPECT_EQ(result.text, "cancelled: ffmpeg was stopped and its partial file removed");
-    EXPECT_TRUE(std::holds_alternative<RunCancelled>(*result.ffmpeg_failure));
+    EXPECT_FALSE(result.ffmpeg_failure) << "nothing to be corrected";
     { auto const dropped = run(endless, "long.mp4"); }
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), fs::directory_iterator()), 2);
 }
@@ -71,12 +71,12 @@ TEST_F(Work, MeasuresLoudnessBeforeItIsNormalised) {
     auto command = approved("-af loudnorm=I=-23 -ar 48000", "louder.wav");
     command.input = quiet;
     auto work = start_ffmpeg({.ffmpeg = "ffmpeg", .command = command});
+    std::vector<std::string> arguments;
+    work.on_command([&](std::vector<std::string> run) { arguments = std::move(run); });
     ASSERT_EQ(ended(work).text, "created: louder.wav");
-    auto const arguments = work.take_command().value_or(std::vector<std::string>());
     auto const graph = std::ranges::find(arguments, "-af");
     ASSERT_NE(graph, arguments.end());
     EXPECT_TRUE(graph[1].starts_with("loudnorm=I=-23:measured_I=-")) << graph[1];
-    EXPECT_FALSE(work.take_command());
 
     auto const heard =
         ffmpeg::detect::run_analysis("ffmpeg", folder.path() / "louder.wav",
