@@ -44,6 +44,7 @@ float show_title(Ui const& panel) {
 
 void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
                      std::span<ReadyText const> ready_texts) {
+    keep_keyboard(panel);
     take_keys(panel, chat.search);
     Rect rest = panel.rect();
     rest.top += show_title(panel) + around_search;
@@ -78,6 +79,16 @@ void ChatPanel::show_batch_progress(Ui const& footer, Rect place, ChatView const
 
 void ChatPanel::take_keys(Ui const& panel, session::Search& search) {
     gui::Context& context = panel.context();
+// Whoever clicks in here goes on writing to the model. With the keyboard left to nobody, their words would work
+// the player.
+void ChatPanel::keep_keyboard(Ui const& panel) const {
+    bool const pressed = std::ranges::any_of(panel.events(), [&](gui::Event const& event) {
+        auto const* const press = std::get_if<gui::PointerPressed>(&event);
+        return press && panel.rect().contains(press->at);
+    });
+    if (pressed && !panel.context().focused()) panel.context().focus(composer_field_);
+}
+
     if (panel.take(Key::F, {.ctrl = true})) {
         search.open();
         focus_search_ = true;
