@@ -198,6 +198,13 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
                                .film = std::move(turn.question.player.film),
                                .under = under,
                                .of_capture = turn.question.of_capture};
+    if (outcome->failure) {
+        logger.warn("chat: the turn ends with the actions that came before it failed: {}",
+                    providers::text_of(*outcome->failure));
+        under = rows_.insert_after(
+            under, RowKind::Note,
+            tr_args("Chat.BrokeOff", {providers::text_of(*outcome->failure, core::i18n::language())}));
+    }
 }
 
 void ChatView::show_failure(SessionError const& error) {
