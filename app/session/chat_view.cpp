@@ -196,11 +196,24 @@ void ChatView::start_afresh() {
     rows_.clear();
     cards_.clear();
 }
+    clearing_asked_by_.reset();
 
 bool ChatView::clear_conversation() {
     if (!idle() || capture_ || cards_.busy()) {
         logger.info("the conversation is not cleared: an answer, a capture or a command is running");
         return false;
+// A text that the model reads may have brought it to that, and nothing brings the conversation back.
+void ChatView::ask_to_clear(RowId asked_by) {
+    clearing_asked_by_ = asked_by;
+}
+
+void ChatView::answer_clearing(bool clear) {
+    auto const asked_by = std::exchange(clearing_asked_by_, std::nullopt);
+    if (!asked_by || (clear && clear_conversation())) return;
+    report_action_outcome(*asked_by, "clear_conversation",
+                          {.text = std::string(tr(clear ? "Chat.NotCleared" : "Chat.ClearRefused"))});
+}
+
     }
     start_afresh();
     history_.clear();

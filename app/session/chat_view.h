@@ -64,6 +64,8 @@ public:
     void stop();
     bool clear_conversation(); // also what is stored of it; false, and nothing happens, while something works
     bool read_conversation_again(); // as after a restart; false, and nothing happens, while something works
+    void ask_to_clear(RowId asked_by); // what the model wants cleared, the user is asked about
+    void answer_clearing(bool clear);
     void capture_frame();           // the picture becomes one of the composer's
     void attach_pictures(std::vector<Path> files);
     Companions::Dropped include_dropped(Path const& film, Path const& file) {
@@ -99,6 +101,7 @@ public:
     }
     // The note of a cut answer that can still be continued: the button stands under it.
     [[nodiscard]] std::optional<RowId> offers_continue() const;
+    [[nodiscard]] bool asks_to_clear() const { return clearing_asked_by_.has_value(); }
 
 private:
     struct Question { // on its way to the model
@@ -191,6 +194,7 @@ private:
     std::vector<core::chat::perception::MeasuredSpans> measured_; // the newest of each kind
     Film marked_film_;                                            // whose position bar shows them
     bool leaves_preview_ = false;
+    std::optional<RowId> clearing_asked_by_;
     Cards cards_;
     bool was_busy_ = false;
     core::Wake wake_;

@@ -72,13 +72,13 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
     if (std::exchange(focus_composer_, false)) panel.context().focus(composer_field_);
     show_undo(panel, chat);
 }
+    show_clearing(panel, chat);
 
 void ChatPanel::show_batch_progress(Ui const& footer, Rect place, ChatView const& chat) {
     if (auto const batch = chat::show_batch_progress(footer, place, chat.cards())) messages_.reveal(*batch);
 }
 
 void ChatPanel::take_keys(Ui const& panel, session::Search& search) {
-    gui::Context& context = panel.context();
 // Whoever clicks in here goes on writing to the model. With the keyboard left to nobody, their words would work
 // the player.
 void ChatPanel::keep_keyboard(Ui const& panel) const {
@@ -89,6 +89,7 @@ void ChatPanel::keep_keyboard(Ui const& panel) const {
     if (pressed && !panel.context().focused()) panel.context().focus(composer_field_);
 }
 
+    gui::Context& context = panel.context();
     if (panel.take(Key::F, {.ctrl = true})) {
         search.open();
         focus_search_ = true;
@@ -144,3 +145,16 @@ void ChatPanel::show_undo(Ui const& panel, ChatView& chat) {
 }
 
 } // namespace AiSelkwin::ui::chat
+void ChatPanel::show_clearing(Ui const& panel, ChatView& chat) {
+    auto const& undo = chat.cards().undo();
+    if (undo.question() || undo.under_way()) return; // one after the other
+    if (!chat.asks_to_clear()) {
+        clearing_question_ = {};
+        return;
+    }
+    if (!clearing_question_.shown) clearing_question_.open();
+    auto const answer =
+        confirm::ask(panel, clearing_question_, tr("Chat.ClearQuestion"), tr("Chat.Clear"), tr("Undo.Keep"));
+    if (answer != confirm::Answer::Pending) chat.answer_clearing(answer == confirm::Answer::Confirmed);
+}
+
