@@ -269,15 +269,15 @@ void ChatView::start_retry() {
     start_turn({.text = retry->text, .player = std::move(player), .retry = std::move(retry)});
 }
 
-// The corrected command becomes a card like the one that failed. Nothing else is carried out.
+// What corrects the command becomes a card like the one that failed. Nothing else is carried out.
 void ChatView::finish_retry(TurnAnswer answer, RetryRequest const& retry) {
     auto const* const failed = cards_.find(retry.card);
     if (!failed) return;
     auto const command = std::ranges::find_if(answer.reply.actions, [](auto const& proposed) {
-        return std::holds_alternative<chat::FfmpegAction>(proposed.action);
+        return chat::spec_of(proposed.action).action_class == chat::actions::ActionClass::WritesFiles;
     });
     if (command == answer.reply.actions.end()) {
-        logger.info("chat: the retry's answer holds no ffmpeg action");
+        logger.info("chat: the retry's answer holds no action that writes a file");
         rows_.append(RowKind::Note, std::string(tr("Chat.RetryNoCommand")));
         return;
     }
@@ -288,7 +288,8 @@ void ChatView::finish_retry(TurnAnswer answer, RetryRequest const& retry) {
     if (card)
         logger.info("chat: ffmpeg retry {}/{} shown on a card", retry.attempts.made, retry.attempts.limit);
     else
-        rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {"ffmpeg", card.error()}));
+        rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {name, card.error()}));
 }
 
+    auto const name = chat::spec_of(command->action).name;
 } // namespace AiSelkwin::session
