@@ -154,6 +154,8 @@ private:
     core::Wake wake_;
     CardServices services_;
     Film film_; // that the user works on
+    bool film_changes_ = false;
+    std::vector<std::function<void()>> clicked_; // meanwhile: they wait for the film that comes
     // Both outlive the cards, whose errands they run.
     core::runtime::Tasks looking_; // these leave nothing behind, whenever they end
     core::runtime::Tasks making_;  // previews and models: awaited at the end

@@ -32,6 +32,7 @@ public:
     RowId insert_after(RowId place, RowKind kind, std::string text); // at the end when `place` is gone
     RowId insert_before(RowId place, RowKind kind, std::string text);
     void replace(std::vector<ChatRow> rows) { rows_ = std::move(rows); }
+    void erase(RowId id);
     void clear() { rows_.clear(); }
 
     [[nodiscard]] std::span<ChatRow const> all() const { return rows_; }

@@ -100,6 +100,7 @@ jobs::JobQueue::Result ending_of(WorkResult const& result) {
 } // namespace
 
 void Cards::run(CardId id) {
+    if (film_changes_) return clicked_.push_back([this, id] { run(id); });
     auto* const card = at(id);
     if (!card) return;
     if (card->in<card_phase::Batch>()) return queue_lines(*card);
@@ -115,6 +116,7 @@ void Cards::run(CardId id) {
 }
 
 void Cards::confirm(CardId id) {
+    if (film_changes_) return clicked_.push_back([this, id] { confirm(id); });
     auto* const card = at(id);
     auto const* const ready = card ? card->in<card_phase::Ready>() : nullptr;
     if (ready && ready->question) queue(*card, ready->question == card_phase::Question::ReplaceFile);

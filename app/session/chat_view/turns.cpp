@@ -50,11 +50,6 @@ chat::prompt::PromptContext prompt_of(PlayerState const& player, Companions::Fol
     return prompt;
 }
 
-std::string shown_text(Composer const& message) {
-    auto const text = core::text::trim(message.text);
-    return text.empty() ? attached_images_text(message.images.size()) : std::string(text);
-}
-
 std::vector<providers::ChatImage> pictures_of(Composer const& message) {
     std::vector<providers::ChatImage> pictures;
     std::ranges::transform(message.images, std::back_inserter(pictures), &ComposerImage::image);
@@ -89,8 +84,9 @@ bool ChatView::submit(Composer message) {
     if (held == Hold::HistoryLoading) show_once(RowKind::Note, std::string(tr("Chat.HistoryLoading")));
     if (held || !provider_or_reason()) return false;
     leaves_preview_ = true;
-    auto const row = rows_.append(RowKind::User, shown_text(message));
-    if (player_.opening && !player_.film) {
+    auto const row =
+        rows_.append(RowKind::User, question_text(core::text::trim(message.text), message.images.size()));
+    if (player_.changing) {
         auto const note = rows_.append(RowKind::Note, std::string(tr("Chat.VideoOpening")));
         waiting_ = WaitingMessage{.typed = std::move(message), .rows = {row, note}};
         return true;
@@ -115,7 +111,11 @@ std::optional<ProviderChoice> ChatView::provider_or_reason() {
 
 void ChatView::start_waiting_message() {
     if (!waiting_ || player_.opening || history_.history_pending() || !idle()) return;
-    auto typed = std::exchange(waiting_, std::nullopt)->typed;
+    auto [typed, rows] = *std::exchange(waiting_, std::nullopt);
+    if (!player_.film) { // it did not open, and nothing else is what the question was about
+        std::ranges::for_each(rows, [this](RowId row) { rows_.erase(row); });
+        return give_back(std::move(typed));
+    }
     start_turn({.text = std::string(core::text::trim(typed.text)),
                 .images = pictures_of(typed),
                 .player = player_,

@@ -213,7 +213,7 @@ TEST(History, IsNotShownOverAMessageThatWaitsForItsFilm) {
     bench.open(clip);
     bench.talk("Who is it?", "A fox.");
     bench.player = {.film = {}, .opening = true};
-    bench.until([&] { return bench.texts().empty(); });
+    bench.frame();
     bench.say("How old?");
     bench.server.answer({.text = {"Two."}});
     bench.player = {.film = clip};
