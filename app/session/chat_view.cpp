@@ -153,7 +153,7 @@ std::optional<Hold> ChatView::hold() const {
 }
 
 bool ChatView::can_send() const {
-    return !hold() && !(core::text::trim(composer.text).empty() && composer.images.empty());
+    return !hold() && !composer.empty();
 }
 
 std::optional<RowId> ChatView::offers_continue() const {

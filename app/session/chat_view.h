@@ -191,10 +191,11 @@ private:
         std::make_shared<core::chat::session::ChatSession>();
     std::optional<RunningTurn> running_;
     std::optional<WaitingMessage> waiting_;
+    std::deque<Composer> unanswered_; // each comes back once the composer is free
     std::optional<FinishedAnswer> finished_;
     std::optional<Capture> capture_;
-    std::vector<core::chat::perception::MeasuredSpans> measured_; // the newest of each kind
     std::optional<RowId> clearing_asked_by_;
+    std::vector<core::chat::perception::MeasuredSpans> measured_; // the newest of each kind
     Film marked_film_;                                            // whose position bar shows them
     bool leaves_preview_ = false;
     std::optional<RowId> clearing_asked_by_;

@@ -71,6 +71,10 @@ bool was_stopped(SessionError const& error) {
 bool ChatView::submit_input() {
     if (!submit(composer)) return false;
     composer = {};
+    if (!unanswered_.empty()) {
+        composer = std::move(unanswered_.front());
+        unanswered_.pop_front();
+    }
     return true;
 }
 
@@ -79,7 +83,7 @@ bool ChatView::submit_input(std::string_view text) {
 }
 
 bool ChatView::submit(Composer message) {
-    if (core::text::trim(message.text).empty() && message.images.empty()) return false;
+    if (message.empty()) return false;
     auto const held = hold();
     if (held == Hold::HistoryLoading) show_once(RowKind::Note, std::string(tr("Chat.HistoryLoading")));
     if (held || !provider_or_reason()) return false;
@@ -181,7 +185,9 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
     auto outcome = finished ? *std::move(finished) : std::unexpected(no_answer(turn.stopping));
     if (!outcome) {
         show_failure(outcome.error());
-        if (turn.answer.said_nothing()) give_back(std::move(turn.question.typed));
+        // Who stops an answer has read enough of it.
+        if (!was_stopped(outcome.error()) || turn.answer.said_nothing())
+            give_back(std::move(turn.question.typed));
         return;
     }
     logger.info("chat: answer received ({} chars)", core::text::count_characters(outcome->text));
@@ -192,12 +198,6 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
         under = rows_.insert_after(under, RowKind::Note, std::string(tr("Chat.Truncated")));
         rows_.find(under)->offers_continue = true;
     }
-    keep_conversation();
-    if (turn.question.retry) return finish_retry(*std::move(outcome), *turn.question.retry);
-    finished_ = FinishedAnswer{.reply = std::move(outcome->reply),
-                               .film = std::move(turn.question.player.film),
-                               .under = under,
-                               .of_capture = turn.question.of_capture};
     if (outcome->failure) {
         logger.warn("chat: the turn ends with the actions that came before it failed: {}",
                     providers::text_of(*outcome->failure));
@@ -205,6 +205,12 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
             under, RowKind::Note,
             tr_args("Chat.BrokeOff", {providers::text_of(*outcome->failure, core::i18n::language())}));
     }
+    keep_conversation();
+    if (turn.question.retry) return finish_retry(*std::move(outcome), *turn.question.retry);
+    finished_ = FinishedAnswer{.reply = std::move(outcome->reply),
+                               .film = std::move(turn.question.player.film),
+                               .under = under,
+                               .of_capture = turn.question.of_capture};
 }
 
 void ChatView::show_failure(SessionError const& error) {
@@ -226,9 +232,13 @@ void ChatView::show_failure(SessionError const& error) {
     rows_.append(RowKind::Error, std::move(shown));
 }
 
-// A message that nobody answered can be sent again, unless the user has begun another.
+// A message that nobody answered can be sent again. Where the user has begun another, that one goes first.
 void ChatView::give_back(Composer typed) {
-    if (core::text::trim(composer.text).empty() && composer.images.empty()) composer = std::move(typed);
+    if (typed.empty()) return;
+    if (composer.empty())
+        composer = std::move(typed);
+    else
+        unanswered_.push_back(std::move(typed));
 }
 
 // The question and the answer, as the model remembers them.
@@ -241,7 +251,7 @@ void ChatView::keep_conversation() {
 void ChatView::keep_open_question() {
     if (!running_) return;
     auto const& typed = running_->question.typed;
-    if (typed.text.empty() && typed.images.empty()) return; // the program's own question
+    if (typed.empty()) return; // the program's own question
     keep({{.role = providers::ChatRole::User,
            .text = std::string(core::text::trim(typed.text)),
            .images = pictures_of(typed)}});
@@ -281,6 +291,7 @@ void ChatView::finish_retry(TurnAnswer answer, RetryRequest const& retry) {
         rows_.append(RowKind::Note, std::string(tr("Chat.RetryNoCommand")));
         return;
     }
+    auto const name = chat::spec_of(command->action).name;
     auto const card = cards_.propose({.action = std::move(*command),
                                       .under = rows_.last(),
                                       .film = failed->film,
@@ -291,5 +302,4 @@ void ChatView::finish_retry(TurnAnswer answer, RetryRequest const& retry) {
         rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {name, card.error()}));
 }
 
-    auto const name = chat::spec_of(command->action).name;
 } // namespace AiSelkwin::session
