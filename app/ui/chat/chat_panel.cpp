@@ -57,7 +57,8 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
     constexpr float most = 0.4f; // of the room: the conversation stays in view
     float const jobs_height = std::min(job_rows_height(chat.cards()), most * rest.height());
     Rect const jobs = jobs_height > 0 ? take_bottom(rest, jobs_height) : Rect{};
-    Rect const images = chat.composer.images.empty() ? Rect{} : take_bottom(rest, AttachmentStrip::height);
+    float const images_height = AttachmentStrip::height(chat.composer.images.size(), rest.width());
+    Rect const images = images_height > 0 ? take_bottom(rest, images_height) : Rect{};
     auto const chips = place_chips(panel.context(), chat, ready_texts, rest);
     if (!chips.empty()) rest.bottom = chips.front().place.top - gap;
     // From the top down, as Tab leads through them.
@@ -71,14 +72,13 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
     composer_field_ = show_composer(panel, composer, chat);
     if (std::exchange(focus_composer_, false)) panel.context().focus(composer_field_);
     show_undo(panel, chat);
-}
     show_clearing(panel, chat);
+}
 
 void ChatPanel::show_batch_progress(Ui const& footer, Rect place, ChatView const& chat) {
     if (auto const batch = chat::show_batch_progress(footer, place, chat.cards())) messages_.reveal(*batch);
 }
 
-void ChatPanel::take_keys(Ui const& panel, session::Search& search) {
 // Whoever clicks in here goes on writing to the model. With the keyboard left to nobody, their words would work
 // the player.
 void ChatPanel::keep_keyboard(Ui const& panel) const {
@@ -89,6 +89,7 @@ void ChatPanel::keep_keyboard(Ui const& panel) const {
     if (pressed && !panel.context().focused()) panel.context().focus(composer_field_);
 }
 
+void ChatPanel::take_keys(Ui const& panel, session::Search& search) {
     gui::Context& context = panel.context();
     if (panel.take(Key::F, {.ctrl = true})) {
         search.open();
@@ -144,7 +145,6 @@ void ChatPanel::show_undo(Ui const& panel, ChatView& chat) {
     if (answer == confirm::Answer::Cancelled) undo.keep();
 }
 
-} // namespace AiSelkwin::ui::chat
 void ChatPanel::show_clearing(Ui const& panel, ChatView& chat) {
     auto const& undo = chat.cards().undo();
     if (undo.question() || undo.under_way()) return; // one after the other
@@ -158,3 +158,4 @@ void ChatPanel::show_clearing(Ui const& panel, ChatView& chat) {
     if (answer != confirm::Answer::Pending) chat.answer_clearing(answer == confirm::Answer::Confirmed);
 }
 
+} // namespace AiSelkwin::ui::chat

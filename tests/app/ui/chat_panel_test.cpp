@@ -225,6 +225,17 @@ TEST(ChatPanel, ShowsThePicturesThatGoWithTheMessage) {
     bench.frame();
     EXPECT_FALSE(bench.shows("WEBP"));
     EXPECT_TRUE(bench.shows("JPEG"));
+
+    // However many they are, each can be taken away.
+    for (int i = 0; i < 20; i++)
+        bench.chat.composer.images.push_back(session::composer_image({"image/webp", "…"}));
+    bench.frame();
+    while (!bench.chat.composer.images.empty()) {
+        auto const left = bench.chat.composer.images.size();
+        bench.click(tr("Chat.RemoveAttachment"));
+        bench.frame();
+        ASSERT_EQ(bench.chat.composer.images.size(), left - 1);
+    }
 }
 
 TEST(Fences, PartBlocksFromTheTextAroundThem) {
