@@ -72,6 +72,11 @@ Report report_of(history_store::WriteReport const& report, std::string_view fold
         [&](history_store::CopiesKept const& r) {
             return Report{RowKind::Note,
                           tr_args("Chat.HistoryCopiesKept", {name(r.key), std::to_string(r.count), folder})};
+        },
+        [&](history_store::SetAside const& r) {
+            return Report{RowKind::Note,
+                          tr_args("Chat.HistorySetAside",
+                                  {name(r.key), core::path_parts::display(r.copy.filename()), folder})};
         });
 }
 

@@ -150,7 +150,6 @@ private:
     void give_back(Composer typed);
     void keep_conversation();
     void keep_open_question();
-    void keep(std::vector<core::providers::ChatMessage> messages);
     void finish_retry(TurnAnswer answer, RetryRequest const& retry);
     void start_waiting_message();
     void start_retry();
@@ -194,7 +193,6 @@ private:
     std::deque<Composer> unanswered_; // each comes back once the composer is free
     std::optional<FinishedAnswer> finished_;
     std::optional<Capture> capture_;
-    std::optional<RowId> clearing_asked_by_;
     std::vector<core::chat::perception::MeasuredSpans> measured_; // the newest of each kind
     Film marked_film_;                                            // whose position bar shows them
     bool leaves_preview_ = false;

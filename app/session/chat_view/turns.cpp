@@ -56,6 +56,16 @@ std::vector<providers::ChatImage> pictures_of(Composer const& message) {
     return pictures;
 }
 
+StoredMessages stored_now(std::vector<providers::ChatMessage> messages) {
+    auto const now = std::chrono::system_clock::now().time_since_epoch();
+    auto const at = std::chrono::duration_cast<std::chrono::seconds>(now).count();
+    StoredMessages said;
+    for (auto& message : messages)
+        if (auto stored = chat::history_store::stored_from_message(std::move(message), at))
+            said.push_back(*std::move(stored));
+    return said;
+}
+
 SessionError no_answer(bool stopped) {
     if (stopped) return providers::ProviderError(providers::WasCancelled{});
     return providers::ProviderError(providers::Unreadable{"its thread ended early"});
@@ -244,27 +254,21 @@ void ChatView::give_back(Composer typed) {
 // The question and the answer, as the model remembers them.
 void ChatView::keep_conversation() {
     auto const messages = session_->snapshot_messages();
-    if (messages.size() >= 2) keep({messages[messages.size() - 2], messages.back()});
+    if (messages.size() >= 2) history_.add(stored_now({messages[messages.size() - 2], messages.back()}));
 }
 
-// The end of the program cuts the answer off, but what the user wrote stays.
+// The end of the program cuts the answer off, or comes before the film, but what the user wrote stays.
 void ChatView::keep_open_question() {
-    if (!running_) return;
-    auto const& typed = running_->question.typed;
-    if (typed.empty()) return; // the program's own question
-    keep({{.role = providers::ChatRole::User,
-           .text = std::string(core::text::trim(typed.text)),
-           .images = pictures_of(typed)}});
-}
-
-void ChatView::keep(std::vector<providers::ChatMessage> messages) {
-    auto const now = std::chrono::system_clock::now().time_since_epoch();
-    auto const at = std::chrono::duration_cast<std::chrono::seconds>(now).count();
-    StoredMessages said;
-    for (auto& message : messages)
-        if (auto stored = chat::history_store::stored_from_message(std::move(message), at))
-            said.push_back(*std::move(stored));
-    history_.add(said);
+    auto const question_of = [](Composer const& typed) {
+        return stored_now({{.role = providers::ChatRole::User,
+                            .text = std::string(core::text::trim(typed.text)),
+                            .images = pictures_of(typed)}});
+    };
+    if (running_ && !running_->question.typed.empty()) // else it is the program's own question
+        history_.add(question_of(running_->question.typed));
+    if (waiting_ && player_.next)
+        for (auto& question : question_of(waiting_->typed))
+            history_.add_for(*player_.next, std::move(question));
 }
 
 void ChatView::start_retry() {
