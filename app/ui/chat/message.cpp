@@ -167,7 +167,7 @@ void Message::open_words() {
 // Who does not see an answer hears it once it is complete, and not again whenever the page comes back.
 void Message::tell(gui::Ui const& row, Rect bubble) {
     bool const tells =
-        just_said_ && (!std::exchange(told_, just_said_) || row.context().last().find(row.id("said")));
+        just_said_ && (!std::exchange(told_, true) || row.context().last().find(row.id("said")));
     auto const role = tells || kind_ == RowKind::Error ? gui::Role::Notice : gui::Role::Label;
     row.sense(bubble, tells ? "said" : "text", gui::Senses::Nothing, {.role = role, .name = text_});
 }

@@ -230,9 +230,17 @@ TEST(ChatPanel, ShowsThePicturesThatGoWithTheMessage) {
     for (int i = 0; i < 20; i++)
         bench.chat.composer.images.push_back(session::composer_image({"image/webp", "…"}));
     bench.frame();
+    auto const in_view = [](gui::Control const& control) {
+        return control.access.name == tr("Chat.RemoveAttachment") &&
+               control.clip.contains(control.rect.centre());
+    };
     while (!bench.chat.composer.images.empty()) {
         auto const left = bench.chat.composer.images.size();
-        bench.click(tr("Chat.RemoveAttachment"));
+        auto const& controls = bench.context.last().controls;
+        auto const button = std::ranges::find_if(controls, in_view);
+        ASSERT_NE(button, controls.end());
+        auto const at = button->rect.centre();
+        bench.frame({gui::PointerMoved{at}, gui::PointerPressed{at}, gui::PointerReleased{at}});
         bench.frame();
         ASSERT_EQ(bench.chat.composer.images.size(), left - 1);
     }
