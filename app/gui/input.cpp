@@ -25,13 +25,15 @@ bool may_change_scene(Event const& event) {
 
 // Such keys get a frame of their own, so that what is typed right before or after them reaches the field or
 // the dialog that the user meant, even when the window was slow. Presses of the pointer wait for what was typed
-// before.
+// before, and what is typed waits for them.
 std::size_t share_of_one_frame(std::vector<Event> const& events) {
-    bool text_before = false;
+    bool text_before = false, press_before = false;
     for (std::size_t i = 0; i < events.size(); i++) {
+        bool const press = std::holds_alternative<PointerPressed>(events[i]);
+        if ((text_before && press) || (press_before && is_text(events[i]))) return i;
         if (may_change_scene(events[i])) return text_before ? i : i + 1;
-        if (text_before && std::holds_alternative<PointerPressed>(events[i])) return i;
         text_before = text_before || is_text(events[i]);
+        press_before = press_before || press;
     }
     return events.size();
 }

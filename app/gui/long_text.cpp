@@ -58,6 +58,23 @@ void LongText::lay_out(Context& context, std::string_view text, TextStyle const&
     pieces_.resize(count);
 }
 
+std::vector<Rect> LongText::marks(Context& context, std::size_t from, std::size_t to) const {
+    std::vector<Rect> found;
+    std::size_t start = 0;
+    for (Piece const& piece : pieces_) {
+        std::size_t const end = start + piece.length;
+        if (from < end && to > start) {
+            EditableText rows;
+            rows.lay_out(context.state().fonts, std::string_view(piece.window).substr(0, piece.length),
+                         style_, width_);
+            for (Rect const& mark : rows.marks(std::max(from, start) - start, std::min(to, end) - start))
+                found.push_back(mark.moved({0, piece.top}));
+        }
+        start = end;
+    }
+    return found;
+}
+
 void LongText::paint(Painter const& painter, Point corner, Colour colour) const {
     for (Piece const& piece : pieces_) {
         Point const at = corner + Point{0, piece.top};

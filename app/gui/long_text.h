@@ -18,6 +18,8 @@ public:
     void lay_out(Context& context, std::string_view text, TextStyle const& style, float width);
     [[nodiscard]] Size size() const { return size_; }
     void paint(Painter const& painter, Point corner, Colour colour) const;
+    // What the characters between two bytes cover, row by row, from its corner.
+    [[nodiscard]] std::vector<Rect> marks(Context& context, std::size_t from, std::size_t to) const;
 
 private:
     // Where a piece ends depends on nothing but its window, so equal windows give equal pieces.

@@ -2,6 +2,7 @@
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
+#include "core/platform/files.h"
 
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -46,6 +47,12 @@ void open_in_explorer(ExplorerMode mode, std::filesystem::path const& path) {
     if (!QDesktopServices::openUrl(url_of(path)))
         logger.warn("platform: Open failed for {}: no program opens it",
                     aiselkwin_core::path_parts::display(path));
+}
+
+bool open_with_program(std::filesystem::path const& file) {
+    if (!aiselkwin_core::platform::has_program_for(file)) return false;
+    open_path(file);
+    return true;
 }
 
 void open_path(std::filesystem::path const& path) {

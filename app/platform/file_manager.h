@@ -12,7 +12,8 @@ enum class ExplorerMode : std::uint8_t {
     Reveal, // the folder that holds it, with the path selected
 };
 
-// Failures are logged, never returned: the user sees that nothing opened.
+// False where the desktop has no program for the file. Other failures are only logged: nothing opens.
+[[nodiscard]] bool open_with_program(std::filesystem::path const& file);
 void open_in_explorer(ExplorerMode mode, std::filesystem::path const& path);
 void open_path(std::filesystem::path const& path);
 

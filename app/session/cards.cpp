@@ -40,6 +40,10 @@ Cards::Cards(core::Wake wake, CardServices services)
 
 void Cards::take_in(CardFrame const& frame) {
     follow_film(frame.player.film);
+    film_changes_ = frame.player.changing;
+    if (!film_changes_)
+        for (auto const& click : std::exchange(clicked_, {}))
+            click();
     looking_.take_in();
     making_.take_in();
     std::erase_if(drafts_, [](Errand const& draft) { return !draft.under_way(); });
@@ -151,6 +155,7 @@ void Cards::clear() {
     cards_.clear();
     queue_.clear();
     retries_.clear();
+    clicked_.clear();
     previewed_.reset();
 }
 

@@ -165,6 +165,8 @@ private:
     CardServices services_;
     Film film_;                     // that the user works on
     std::optional<FilmMove> moved_; // until the film is open again
+    bool film_changes_ = false;
+    std::vector<std::function<void()>> clicked_; // meanwhile: they wait for the film that comes
     // Both outlive the cards, whose errands they run.
     core::runtime::Tasks looking_; // these leave nothing behind, whenever they end
     core::runtime::Tasks making_;  // previews and models: awaited at the end

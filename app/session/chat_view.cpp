@@ -43,9 +43,7 @@ ChatRow row_of(StoredMessage const& message) {
     std::size_t images = 0;
     for (; text.ends_with(mark); ++images)
         text = core::text::trim_end(text.substr(0, text.size() - mark.size()));
-    if (images == 0) return new_row(RowKind::User, message.text);
-    auto const note = attached_images_text(images);
-    return new_row(RowKind::User, text.empty() ? note : std::string(text) + "\n" + note);
+    return new_row(RowKind::User, images == 0 ? message.text : question_text(text, images));
 }
 
 core::providers::ChatMessage message_of(StoredMessage const& stored) {
@@ -74,14 +72,22 @@ Report report_of(history_store::WriteReport const& report, std::string_view fold
         [&](history_store::CopiesKept const& r) {
             return Report{RowKind::Note,
                           tr_args("Chat.HistoryCopiesKept", {name(r.key), std::to_string(r.count), folder})};
+        },
+        [&](history_store::SetAside const& r) {
+            return Report{RowKind::Note,
+                          tr_args("Chat.HistorySetAside",
+                                  {name(r.key), core::path_parts::display(r.copy.filename()), folder})};
         });
 }
 
 } // namespace
 
-std::string attached_images_text(std::size_t count) {
-    return count < 2 ? std::string(tr("Chat.ImageAttached"))
-                     : tr_args("Chat.ImagesAttached", {std::to_string(count)});
+std::string question_text(std::string_view written, std::size_t images) {
+    std::string text(written);
+    if (images == 0) return text;
+    if (!text.empty()) text += '\n';
+    return text + (images == 1 ? std::string(tr("Chat.ImageAttached"))
+                               : tr_args("Chat.ImagesAttached", {std::to_string(images)}));
 }
 
 ChatView::ChatView(core::Wake wake, ChatServices services)
@@ -90,6 +96,8 @@ ChatView::ChatView(core::Wake wake, ChatServices services)
 
 // While a preview plays, everything that is told of the film is what held before it.
 void ChatView::follow(PlayerState player) {
+    player.changing = player.opening && !player.film;
+    if (player.changing) player.film = player_.film;
     if (player.previewing) {
         player.position = player_.position;
         player.markers = player_.markers;
@@ -150,7 +158,7 @@ std::optional<Hold> ChatView::hold() const {
 }
 
 bool ChatView::can_send() const {
-    return !hold() && !(core::text::trim(composer.text).empty() && composer.images.empty());
+    return !hold() && !composer.empty();
 }
 
 std::optional<RowId> ChatView::offers_continue() const {
@@ -171,7 +179,8 @@ bool ChatView::conversation_busy() const {
 
 void ChatView::follow_film() {
     bool const of_no_film = !history_.shown();
-    if (auto const messages = history_.follow(player_.film, conversation_busy()))
+    auto const film = player_.changing ? Film() : player_.film;
+    if (auto const messages = history_.follow(film, player_.changing || conversation_busy()))
         replace_with_history(*messages, of_no_film);
 }
 
@@ -192,9 +201,22 @@ void ChatView::replace_with_history(StoredMessages const& messages, bool keep_fa
 }
 
 void ChatView::start_afresh() {
+    clearing_asked_by_.reset();
     session_ = std::make_shared<core::chat::session::ChatSession>();
     rows_.clear();
     cards_.clear();
+}
+
+// A text that the model reads may have brought it to that, and nothing brings the conversation back.
+void ChatView::ask_to_clear(RowId asked_by) {
+    clearing_asked_by_ = asked_by;
+}
+
+void ChatView::answer_clearing(bool clear) {
+    auto const asked_by = std::exchange(clearing_asked_by_, std::nullopt);
+    if (!asked_by || (clear && clear_conversation())) return;
+    report_action_outcome(*asked_by, "clear_conversation",
+                          {.text = std::string(tr(clear ? "Chat.NotCleared" : "Chat.ClearRefused"))});
 }
 
 bool ChatView::clear_conversation() {

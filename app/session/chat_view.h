@@ -35,7 +35,8 @@
 
 namespace AiSelkwin::session {
 
-std::string attached_images_text(std::size_t count);
+// A question's bubble: what was written, and that pictures went with it.
+std::string question_text(std::string_view written, std::size_t images);
 
 struct ChatServices { // tests give their own
     TurnServices turns;
@@ -63,6 +64,8 @@ public:
     bool submit_input(std::string_view text); // in the user's name, as "continue"; the composer stays
     void stop();
     bool clear_conversation(); // also what is stored of it; false, and nothing happens, while something works
+    void ask_to_clear(RowId asked_by); // what the model wants cleared, the user is asked about
+    void answer_clearing(bool clear);
     bool read_conversation_again(); // as after a restart; false, and nothing happens, while something works
     void capture_frame();           // the picture becomes one of the composer's
     void attach_pictures(std::vector<Path> files);
@@ -95,8 +98,10 @@ public:
     [[nodiscard]] std::optional<Hold> hold() const;
     [[nodiscard]] bool can_send() const;     // there is something to send, and nothing holds it
     [[nodiscard]] bool can_capture() const { // a sound has no picture
-        return player_.film && player_.film->media.video_codec && player_.ffmpeg && !capture_;
+        return player_.film && !player_.changing && player_.film->media.video_codec && player_.ffmpeg &&
+               !capture_;
     }
+    [[nodiscard]] bool asks_to_clear() const { return clearing_asked_by_.has_value(); }
     // The note of a cut answer that can still be continued: the button stands under it.
     [[nodiscard]] std::optional<RowId> offers_continue() const;
 
@@ -145,7 +150,6 @@ private:
     void give_back(Composer typed);
     void keep_conversation();
     void keep_open_question();
-    void keep(std::vector<core::providers::ChatMessage> messages);
     void finish_retry(TurnAnswer answer, RetryRequest const& retry);
     void start_waiting_message();
     void start_retry();
@@ -186,11 +190,13 @@ private:
         std::make_shared<core::chat::session::ChatSession>();
     std::optional<RunningTurn> running_;
     std::optional<WaitingMessage> waiting_;
+    std::deque<Composer> unanswered_; // each comes back once the composer is free
     std::optional<FinishedAnswer> finished_;
     std::optional<Capture> capture_;
     std::vector<core::chat::perception::MeasuredSpans> measured_; // the newest of each kind
     Film marked_film_;                                            // whose position bar shows them
     bool leaves_preview_ = false;
+    std::optional<RowId> clearing_asked_by_;
     Cards cards_;
     bool was_busy_ = false;
     core::Wake wake_;

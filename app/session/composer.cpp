@@ -1,5 +1,7 @@
 #include "app/session/composer.h"
 
+#include "core/base/text.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -51,6 +53,10 @@ png::Pixels shrunk(png::Pixels const& picture) {
 }
 
 } // namespace
+
+bool Composer::empty() const {
+    return core::text::trim(text).empty() && images.empty();
+}
 
 std::optional<png::Pixels> thumbnail_of(core::providers::ChatImage const& image) {
     if (image.media_type != "image/png") return std::nullopt;

@@ -26,6 +26,7 @@ ComposerImage composer_image(core::providers::ChatImage image);
 struct Composer {
     std::string text;
     std::vector<ComposerImage> images;
+    [[nodiscard]] bool empty() const; // blank text is none
 };
 
 // At most 112 points wide and high. Only of PNG pictures.

@@ -164,13 +164,17 @@ void History::add(StoredMessages const& said) {
 }
 
 bool History::post_note_for_video(Path const& film, std::string note) {
+    return add_for(film, note_now(std::move(note)));
+}
+
+bool History::add_for(Path const& film, StoredMessage message) {
     if (!store_) return true; // there is only this conversation
     if (is_at(film, shown_)) {
-        keep(note_now(std::move(note)));
+        keep(std::move(message));
         save_history();
         return true;
     }
-    store_->add(film, note_now(std::move(note)));
+    store_->add(film, std::move(message));
     loaded_.reset(); // what is being read for a film that opens may lack it
     tasks_.drop(load_task);
     return false;

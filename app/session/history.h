@@ -46,8 +46,9 @@ public:
     void add(StoredMessages const& said); // to the shown conversation
     // False when another film's conversation is shown: the note was added to the film's own.
     bool post_note_for_video(Path const& film, std::string note);
-    void clear();      // the user starts afresh, also on the disk
-    void read_again(); // the shown conversation, from what is stored
+    bool add_for(Path const& film, StoredMessage message); // the same for any message
+    void clear();                                          // the user starts afresh, also on the disk
+    void read_again();                                     // the shown conversation, from what is stored
 
     // What the user has to know of the writing.
     [[nodiscard]] std::vector<core::chat::history_store::WriteReport> drain_write_reports();

@@ -21,6 +21,10 @@ using Film = std::shared_ptr<core::player::OpenedVideo const>; // null: none
 struct PlayerState {
     Film film;            // that the user works on: during a preview, the one that comes back after it
     bool opening = false; // another one is on its way
+    std::optional<std::filesystem::path> next{}; // that one
+    // The film has made room for it. The conversation and its cards stay with the one that went until the other
+    // has answered: often it is the same.
+    bool changing = false;
     bool previewing = false;
     core::Duration position{};
     core::player::markers::Markers markers{};

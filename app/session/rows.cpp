@@ -39,6 +39,10 @@ RowId Rows::insert_before(RowId place, RowKind kind, std::string text) {
     return rows_.insert(found, new_row(kind, std::move(text)))->id;
 }
 
+void Rows::erase(RowId id) {
+    std::erase_if(rows_, [id](ChatRow const& row) { return row.id == id; });
+}
+
 ChatRow* Rows::find(RowId id) {
     auto const found = std::ranges::find(rows_, id, &ChatRow::id);
     return found == rows_.end() ? nullptr : &*found;

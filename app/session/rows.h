@@ -24,6 +24,7 @@ struct ChatRow {
     RowKind kind;
     std::string text;             // an answer grows while it streams; a row without text is not shown
     bool offers_continue = false; // the note after an answer that the length limit cut
+    bool just_said = false;       // an answer that was completed while it was shown
 };
 
 class Rows {
@@ -31,6 +32,7 @@ public:
     RowId append(RowKind kind, std::string text);
     RowId insert_after(RowId place, RowKind kind, std::string text); // at the end when `place` is gone
     RowId insert_before(RowId place, RowKind kind, std::string text);
+    void erase(RowId id);
     void replace(std::vector<ChatRow> rows) { rows_ = std::move(rows); }
     void clear() { rows_.clear(); }
 

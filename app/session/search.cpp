@@ -2,6 +2,8 @@
 
 #include "core/base/text.h"
 
+#include <algorithm>
+#include <ranges>
 #include <utility>
 
 namespace AiSelkwin::session {
@@ -60,6 +62,22 @@ std::optional<RowId> Search::hit() const {
 
 std::optional<RowId> Search::take_scroll() {
     return std::exchange(scroll_, false) ? hit() : std::nullopt;
+}
+
+// Letters may change their length with their case, so places in the lower-case text are none in this one. The
+// shortest beginning that has the words ends with them.
+Found first_match(std::string_view whole, std::string_view words) {
+    auto const has = [&](std::string_view part) { return text::to_lower(part).contains(words); };
+    auto const first_byte = [](std::size_t last, auto const& before) {
+        return *std::ranges::partition_point(std::views::iota(std::size_t{0}, last + 1), before);
+    };
+    auto const to = first_byte(whole.size(), [&](std::size_t end) {
+        return end < whole.size() && !has(text::first_bytes(whole, end));
+    });
+    auto const beginning = whole.substr(0, to);
+    auto const too_late =
+        first_byte(to, [&](std::size_t start) { return start < to && has(beginning.substr(start)); });
+    return {.from = std::max<std::size_t>(too_late, 1) - 1, .to = to};
 }
 
 } // namespace AiSelkwin::session

@@ -9,6 +9,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace AiSelkwin::session {
@@ -29,6 +30,7 @@ public:
     [[nodiscard]] std::size_t current() const { return current_; } // from 0
     [[nodiscard]] std::optional<RowId> hit() const;
     std::optional<RowId> take_scroll();
+    [[nodiscard]] std::string_view words() const { return looked_for_; } // in lower case
 
 private:
     struct Text { // of one row, in lower case
@@ -45,5 +47,12 @@ private:
     std::vector<RowId> matches_;
     std::size_t current_ = 0;
 };
+
+// Where `words`, in lower case, first stand in a text that has them.
+struct Found {
+    std::size_t from; // byte
+    std::size_t to;
+};
+Found first_match(std::string_view text, std::string_view words);
 
 } // namespace AiSelkwin::session

@@ -37,6 +37,7 @@ void StreamedAnswer::add_notice(std::string notice) {
         return;
     }
     shown_above_ = text_.size();
+    rows_->find(row_)->just_said = true;
     row_ = rows_->insert_after(row_, RowKind::Note, std::move(notice));
     row_ = rows_->insert_after(row_, RowKind::Answer, {});
 }
@@ -44,6 +45,7 @@ void StreamedAnswer::add_notice(std::string notice) {
 void StreamedAnswer::finish(std::string_view whole) {
     auto* const row = rows_->find(row_);
     if (!row) return;
+    row->just_said = true;
     auto const above = std::string_view(text_).substr(0, shown_above_);
     if (!whole.starts_with(above)) return; // what was streamed stays as it is
     auto const rest = shown_above_ > 0 ? trim_start(whole.substr(above.size())) : whole;

@@ -136,7 +136,10 @@ TurnOutcome run_turn(TurnRequest request, core::Sender<TurnEvent> const& events,
 
     bool const blank = core::text::trim(outcome.text).empty();
     auto shown = blank ? core::chat::tools::action_calls_text(outcome) : outcome.text;
-    return TurnAnswer{.text = std::move(shown), .reply = std::move(outcome.reply), .cut = outcome.cut};
+    return TurnAnswer{.text = std::move(shown),
+                      .reply = std::move(outcome.reply),
+                      .cut = outcome.cut,
+                      .failure = std::move(outcome.failure)};
 }
 
 } // namespace AiSelkwin::session

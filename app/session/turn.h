@@ -78,9 +78,10 @@ using TurnEvent = std::variant<std::string, core::chat::perception::PerceptionSt
                                core::chat::perception::MeasuredSpans>;
 
 struct TurnAnswer {
-    std::string text;                      // as it is shown
-    core::chat::parser::ParsedReply reply; // with its actions
-    bool cut = false;                      // at the model's length limit
+    std::string text;                                        // as it is shown
+    core::chat::parser::ParsedReply reply;                   // with its actions
+    bool cut = false;                                        // at the model's length limit
+    std::optional<core::providers::ProviderError> failure{}; // after which the rest never came
 };
 using TurnOutcome = std::expected<TurnAnswer, core::chat::session::SessionError>;
 

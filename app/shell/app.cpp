@@ -247,7 +247,10 @@ void App::serve(session::Wish const& wish) {
             if (core::player::same_film(made.film.get(), film_.get())) player_.load_subtitle_file(made.file);
         },
         [&](Compare const& wanted) { player_.compare(wanted); },
-        [&](OpenFile const& open) { platform::open_in_explorer(platform::ExplorerMode::Open, open.file); },
+        [&](OpenFile const& open) {
+            if (platform::open_with_program(open.file)) return;
+            notify(core::i18n::tr_args("Card.NoProgram", {path_parts::display(open.file.filename())}));
+        },
         [&](ShowInFolder const& shown) {
             platform::open_in_explorer(platform::ExplorerMode::Reveal, shown.file);
         },

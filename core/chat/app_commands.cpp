@@ -55,7 +55,7 @@ std::span<AppCommandSpec const> all() {
          None,
          {},
          "Palette.ClearConversation",
-         "starts a new conversation: the messages are cleared"},
+         "starts a new conversation: the messages are cleared, never without the user's confirmation"},
         {"undo_last",
          None,
          {},

@@ -82,4 +82,12 @@ bool same_file(fs::path const& a, fs::path const& b) {
            first.st_ino == second.st_ino;
 }
 
+bool has_program_for(fs::path const& path) {
+    std::unique_ptr<char, decltype(&g_free)> const type(
+        g_content_type_guess(path.filename().c_str(), nullptr, 0, nullptr), &g_free);
+    auto* const program = g_app_info_get_default_for_type(type.get(), false);
+    if (program) g_object_unref(program);
+    return program != nullptr;
+}
+
 } // namespace aiselkwin_core::platform

@@ -32,4 +32,7 @@ struct TrashError {
 // Device and inode: two names of one file, also through links and letter case, are equal.
 [[nodiscard]] bool same_file(fs::path const& a, fs::path const& b);
 
+// Whether the desktop knows a program that opens files of such a name.
+[[nodiscard]] bool has_program_for(fs::path const& path);
+
 } // namespace aiselkwin_core::platform

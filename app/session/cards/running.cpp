@@ -85,6 +85,7 @@ std::vector<std::string> error_lines_of(jobs::JobFailed const& failed) {
 } // namespace
 
 void Cards::run(CardId id) {
+    if (film_changes_) return clicked_.push_back([this, id] { run(id); });
     auto* const card = at(id);
     if (!card) return;
     if (card->in<card_phase::Batch>()) return approve_lines(*card);
@@ -100,6 +101,7 @@ void Cards::run(CardId id) {
 }
 
 void Cards::confirm(CardId id) {
+    if (film_changes_) return clicked_.push_back([this, id] { confirm(id); });
     auto* const card = at(id);
     auto const* const ready = card ? card->in<card_phase::Ready>() : nullptr;
     if (ready && ready->question) approve(*card, ready->question == card_phase::Question::ReplaceFile);

@@ -49,6 +49,7 @@ void ChatView::carry_out_actions(Wishes& wishes) {
     if (!finished_) return;
     auto& answer = *finished_;
     if (answer.reply.actions.empty() && answer.reply.rejected.empty()) return finished_.reset();
+    if (player_.changing) return;
     if (player_.previewing) { // they are meant for the film that comes back
         if (!std::exchange(answer.left_preview, true)) wishes.push(wish::LeavePreview{});
         return;

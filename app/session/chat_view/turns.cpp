@@ -49,15 +49,20 @@ chat::prompt::PromptContext prompt_of(PlayerState const& player, Companions::Fol
     return prompt;
 }
 
-std::string shown_text(Composer const& message) {
-    auto const text = core::text::trim(message.text);
-    return text.empty() ? attached_images_text(message.images.size()) : std::string(text);
-}
-
 std::vector<providers::ChatImage> pictures_of(Composer const& message) {
     std::vector<providers::ChatImage> pictures;
     std::ranges::transform(message.images, std::back_inserter(pictures), &ComposerImage::image);
     return pictures;
+}
+
+StoredMessages stored_now(std::vector<providers::ChatMessage> messages) {
+    auto const now = std::chrono::system_clock::now().time_since_epoch();
+    auto const at = std::chrono::duration_cast<std::chrono::seconds>(now).count();
+    StoredMessages said;
+    for (auto& message : messages)
+        if (auto stored = chat::history_store::stored_from_message(std::move(message), at))
+            said.push_back(*std::move(stored));
+    return said;
 }
 
 SessionError no_answer(bool stopped) {
@@ -75,6 +80,10 @@ bool was_stopped(SessionError const& error) {
 bool ChatView::submit_input() {
     if (!submit(composer)) return false;
     composer = {};
+    if (!unanswered_.empty()) {
+        composer = std::move(unanswered_.front());
+        unanswered_.pop_front();
+    }
     return true;
 }
 
@@ -83,13 +92,14 @@ bool ChatView::submit_input(std::string_view text) {
 }
 
 bool ChatView::submit(Composer message) {
-    if (core::text::trim(message.text).empty() && message.images.empty()) return false;
+    if (message.empty()) return false;
     auto const held = hold();
     if (held == Hold::HistoryLoading) show_once(RowKind::Note, std::string(tr("Chat.HistoryLoading")));
     if (held || !provider_or_reason()) return false;
     leaves_preview_ = true;
-    auto const row = rows_.append(RowKind::User, shown_text(message));
-    if (player_.opening && !player_.film) {
+    auto const row =
+        rows_.append(RowKind::User, question_text(core::text::trim(message.text), message.images.size()));
+    if (player_.changing) {
         auto const note = rows_.append(RowKind::Note, std::string(tr("Chat.VideoOpening")));
         waiting_ = WaitingMessage{.typed = std::move(message), .rows = {row, note}};
         return true;
@@ -114,7 +124,11 @@ std::optional<ProviderChoice> ChatView::provider_or_reason() {
 
 void ChatView::start_waiting_message() {
     if (!waiting_ || player_.opening || history_.history_pending() || !idle()) return;
-    auto typed = std::exchange(waiting_, std::nullopt)->typed;
+    auto [typed, rows] = *std::exchange(waiting_, std::nullopt);
+    if (!player_.film) { // it did not open, and nothing else is what the question was about
+        std::ranges::for_each(rows, [this](RowId row) { rows_.erase(row); });
+        return give_back(std::move(typed));
+    }
     start_turn({.text = std::string(core::text::trim(typed.text)),
                 .images = pictures_of(typed),
                 .player = player_,
@@ -180,7 +194,9 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
     auto outcome = finished ? *std::move(finished) : std::unexpected(no_answer(turn.stopping));
     if (!outcome) {
         show_failure(outcome.error());
-        if (turn.answer.said_nothing()) give_back(std::move(turn.question.typed));
+        // Who stops an answer has read enough of it.
+        if (!was_stopped(outcome.error()) || turn.answer.said_nothing())
+            give_back(std::move(turn.question.typed));
         return;
     }
     logger.info("chat: answer received ({} chars)", core::text::count_characters(outcome->text));
@@ -190,6 +206,13 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
         logger.info("chat: the answer was cut at the model's length limit");
         under = rows_.insert_after(under, RowKind::Note, std::string(tr("Chat.Truncated")));
         rows_.find(under)->offers_continue = true;
+    }
+    if (outcome->failure) {
+        logger.warn("chat: the turn ends with the actions that came before it failed: {}",
+                    providers::text_of(*outcome->failure));
+        under = rows_.insert_after(
+            under, RowKind::Note,
+            tr_args("Chat.BrokeOff", {providers::text_of(*outcome->failure, core::i18n::language())}));
     }
     keep_conversation();
     if (turn.question.retry) return finish_retry(*std::move(outcome), *turn.question.retry);
@@ -218,35 +241,33 @@ void ChatView::show_failure(SessionError const& error) {
     rows_.append(RowKind::Error, std::move(shown));
 }
 
-// A message that nobody answered can be sent again, unless the user has begun another.
+// A message that nobody answered can be sent again. Where the user has begun another, that one goes first.
 void ChatView::give_back(Composer typed) {
-    if (core::text::trim(composer.text).empty() && composer.images.empty()) composer = std::move(typed);
+    if (typed.empty()) return;
+    if (composer.empty())
+        composer = std::move(typed);
+    else
+        unanswered_.push_back(std::move(typed));
 }
 
 // The question and the answer, as the model remembers them.
 void ChatView::keep_conversation() {
     auto const messages = session_->snapshot_messages();
-    if (messages.size() >= 2) keep({messages[messages.size() - 2], messages.back()});
+    if (messages.size() >= 2) history_.add(stored_now({messages[messages.size() - 2], messages.back()}));
 }
 
-// The end of the program cuts the answer off, but what the user wrote stays.
+// The end of the program cuts the answer off, or comes before the film, but what the user wrote stays.
 void ChatView::keep_open_question() {
-    if (!running_) return;
-    auto const& typed = running_->question.typed;
-    if (typed.text.empty() && typed.images.empty()) return; // the program's own question
-    keep({{.role = providers::ChatRole::User,
-           .text = std::string(core::text::trim(typed.text)),
-           .images = pictures_of(typed)}});
-}
-
-void ChatView::keep(std::vector<providers::ChatMessage> messages) {
-    auto const now = std::chrono::system_clock::now().time_since_epoch();
-    auto const at = std::chrono::duration_cast<std::chrono::seconds>(now).count();
-    StoredMessages said;
-    for (auto& message : messages)
-        if (auto stored = chat::history_store::stored_from_message(std::move(message), at))
-            said.push_back(*std::move(stored));
-    history_.add(said);
+    auto const question_of = [](Composer const& typed) {
+        return stored_now({{.role = providers::ChatRole::User,
+                            .text = std::string(core::text::trim(typed.text)),
+                            .images = pictures_of(typed)}});
+    };
+    if (running_ && !running_->question.typed.empty()) // else it is the program's own question
+        history_.add(question_of(running_->question.typed));
+    if (waiting_ && player_.next)
+        for (auto& question : question_of(waiting_->typed))
+            history_.add_for(*player_.next, std::move(question));
 }
 
 void ChatView::start_retry() {
@@ -261,26 +282,28 @@ void ChatView::start_retry() {
     start_turn({.text = retry->text, .player = std::move(player), .retry = std::move(retry)});
 }
 
-// The corrected command becomes a card like the one that failed. Nothing else is carried out.
+// What corrects the command becomes a card like the one that failed. Nothing else is carried out.
 void ChatView::finish_retry(TurnAnswer answer, RetryRequest const& retry) {
     auto const* const failed = cards_.find(retry.card);
     if (!failed) return;
     auto const command = std::ranges::find_if(answer.reply.actions, [](auto const& proposed) {
-        return std::holds_alternative<chat::FfmpegAction>(proposed.action);
+        return chat::spec_of(proposed.action).action_class == chat::actions::ActionClass::WritesFiles;
     });
     if (command == answer.reply.actions.end()) {
-        logger.info("chat: the retry's answer holds no ffmpeg action");
+        logger.info("chat: the retry's answer holds no action that writes a file");
         rows_.append(RowKind::Note, std::string(tr("Chat.RetryNoCommand")));
         return;
     }
+    auto const name = chat::spec_of(command->action).name;
     cards_.propose(
         {.action = std::move(*command),
          .under = rows_.last(),
          .film = failed->film,
          .attempts = retry.attempts},
-        [this, made = retry.attempts.made](std::expected<CardId, std::string> const& card) {
-            if (card) return logger.info("chat: ffmpeg retry {} shown on a card", made);
-            rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {"ffmpeg", card.error()}));
+        [this, name, attempts = retry.attempts](std::expected<CardId, std::string> const& card) {
+            if (card)
+                return logger.info("chat: ffmpeg retry {}/{} shown on a card", attempts.made, attempts.limit);
+            rows_.append(RowKind::ActionFailed, tr_args("Chat.ActionFailed", {name, card.error()}));
         });
 }
 

@@ -79,10 +79,8 @@ void App::run_command(chat::UiCommand const& command, Asker asked_by) {
             done();
         },
         [&](chat::ClearConversation) {
-            if (chat_.clear_conversation()) return;
-            if (!asked_by) return notify(std::string(tr("Chat.NotCleared")));
-            tell(asked_by, "clear_conversation",
-                 {false, "an answer, a capture or a command is running: the conversation was kept"});
+            if (asked_by) return chat_.ask_to_clear(*asked_by);
+            if (!chat_.clear_conversation()) notify(std::string(tr("Chat.NotCleared")));
         },
         [&](chat::UndoLast) { chat_.cards().undo().ask(chat_.player().film); });
 }

@@ -183,6 +183,9 @@ void carry_out(Deed deed, ActionCard const& card, gui::Context& context, session
     auto& cards = chat.cards();
     auto const* const command = card.as<session::card_kind::FfmpegCommand>();
     auto const id = card.id;
+    // Who watches something in the player pauses it with Space.
+    if (context.typing() && (deed == Deed::Read || deed == Deed::Compare || deed == Deed::Preview))
+        context.focus({});
     switch (deed) {
     case Deed::Read:
         return wishes.push(session::wish::OpenVideo{.video = *card.result_file()});

@@ -70,6 +70,8 @@ public:
     void operator()(phase::Ready const& ready) const {
         if (ready.question == phase::Question::ReplaceFile)
             announce(tr_args("Card.Exists", {card_.file_name}), palette_.danger);
+        else
+            tell_ready();
         if (auto const* const translation = card_.as<kind::Translation>()) show_consent(*translation);
         auto const* const command = card_.as<kind::FfmpegCommand>();
         if (!command) return;
@@ -113,6 +115,7 @@ public:
         auto const ready = std::ranges::count_if(batch.lines, [](auto const& line) {
             return std::holds_alternative<session::batch_line::Ready>(line);
         });
+        if (ready > 0) tell_ready();
         auto const all = std::to_string(batch.plan.size()), runnable = std::to_string(ready);
         auto const replacing = batch.count_replacing();
         say(replacing == 0 ? tr_args("Batch.Summary", {all, runnable})
@@ -131,6 +134,12 @@ private:
         gui::Rect const place = ui_.place(shown.size());
         ui_.painter().text(place.corner(), shown, colour);
         ui_.sense(place, "outcome", gui::Senses::Nothing, {gui::Role::Notice, text});
+    }
+    // Its button says so to everybody else.
+    void tell_ready() const {
+        gui::Rect const place = gui::Rect::at(ui_.rest().corner(), {ui_.rest().width(), 1});
+        ui_.sense(place, "ready", gui::Senses::Nothing,
+                  {gui::Role::Notice, tr_args("Card.Ready", {card_.title})});
     }
     void announce_refusal(std::string const& reason) const {
         announce(tr_args("Card.Refused", {reason}), palette_.danger);

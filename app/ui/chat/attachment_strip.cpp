@@ -21,9 +21,20 @@ using gui::Point;
 using gui::Rect;
 using gui::Ui;
 
-constexpr float side = AttachmentStrip::height;
+constexpr float side = 56;
 constexpr float gap = 8;
+constexpr std::size_t most_rows = 2; // in view
 constexpr float corner = 8;
+
+std::size_t in_a_row(float width) {
+    return static_cast<std::size_t>(std::max((width + gap) / (side + gap), 1.f));
+}
+std::size_t rows_of(std::size_t images, float width) {
+    return (images + in_a_row(width) - 1) / in_a_row(width);
+}
+float height_of(std::size_t rows) {
+    return rows == 0 ? 0 : static_cast<float>(rows) * (side + gap) - gap;
+}
 
 // "image/jpeg" is shown as JPEG.
 std::string kind_of(std::string_view media_type) {
@@ -60,15 +71,25 @@ bool show_remove_button(Ui const& panel, Rect tile, std::uint64_t id) {
 
 } // namespace
 
+float AttachmentStrip::height(std::size_t images, float width) {
+    return height_of(std::min(rows_of(images, width), most_rows));
+}
+
 void AttachmentStrip::show(Ui const& panel, Rect place, std::vector<session::ComposerImage>& images) {
     std::optional<std::uint64_t> removed;
-    Rect tile = Rect::at(place.corner(), {side, side});
-    for (auto const& image : images) {
-        if (tile.right > place.right) break; // attached all the same
-        show_tile(panel, tile, image);
-        if (show_remove_button(panel, tile, image.id)) removed = image.id;
-        tile = tile.moved({side + gap, 0});
-    }
+    float const content = height_of(rows_of(images.size(), place.width()));
+    panel.scroll(
+        "attachments", place, {.content = content, .stick_to_end = true}, [&](Ui& strip, gui::Visible) {
+            std::size_t const columns = in_a_row(place.width());
+            for (std::size_t i = 0; i < images.size(); ++i) {
+                gui::Point const at{static_cast<float>(i % columns), static_cast<float>(i / columns)};
+                Rect const tile =
+                    Rect::at(strip.rect().corner() + gui::Point{at.x * (side + gap), at.y * (side + gap)},
+                             {side, side});
+                show_tile(strip, tile, images[i]);
+                if (show_remove_button(strip, tile, images[i].id)) removed = images[i].id;
+            }
+        });
     if (removed) {
         std::erase_if(images, [&](auto const& image) { return image.id == removed; });
         panel.context().repaint();

@@ -1,10 +1,12 @@
 #pragma once
 
-// The pictures that go with the message being written, each with a button that takes it away.
+// The pictures that go with the message being written, each with a button that takes it away. What two rows
+// don't hold is scrolled.
 
 #include "app/gui/ui.h"
 #include "app/session/composer.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <vector>
@@ -13,8 +15,7 @@ namespace AiSelkwin::ui::chat {
 
 class AttachmentStrip {
 public:
-    static constexpr float height = 56;
-
+    static float height(std::size_t images, float width);
     void show(gui::Ui const& panel, gui::Rect place, std::vector<session::ComposerImage>& images);
 
 private:

@@ -44,6 +44,7 @@ float show_title(Ui const& panel) {
 
 void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
                      std::span<ReadyText const> ready_texts) {
+    keep_keyboard(panel);
     take_keys(panel, chat.search);
     Rect rest = panel.rect();
     rest.top += show_title(panel) + around_search;
@@ -56,7 +57,8 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
     constexpr float most = 0.4f; // of the room: the conversation stays in view
     float const jobs_height = std::min(job_rows_height(chat.cards()), most * rest.height());
     Rect const jobs = jobs_height > 0 ? take_bottom(rest, jobs_height) : Rect{};
-    Rect const images = chat.composer.images.empty() ? Rect{} : take_bottom(rest, AttachmentStrip::height);
+    float const images_height = AttachmentStrip::height(chat.composer.images.size(), rest.width());
+    Rect const images = images_height > 0 ? take_bottom(rest, images_height) : Rect{};
     auto const chips = place_chips(panel.context(), chat, ready_texts, rest);
     if (!chips.empty()) rest.bottom = chips.front().place.top - gap;
     // From the top down, as Tab leads through them.
@@ -70,10 +72,21 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
     composer_field_ = show_composer(panel, composer, chat);
     if (std::exchange(focus_composer_, false)) panel.context().focus(composer_field_);
     show_undo(panel, chat);
+    show_clearing(panel, chat);
 }
 
 void ChatPanel::show_batch_progress(Ui const& footer, Rect place, ChatView const& chat) {
     if (auto const batch = chat::show_batch_progress(footer, place, chat.cards())) messages_.reveal(*batch);
+}
+
+// Whoever clicks in here goes on writing to the model. With the keyboard left to nobody, their words would work
+// the player.
+void ChatPanel::keep_keyboard(Ui const& panel) const {
+    bool const pressed = std::ranges::any_of(panel.events(), [&](gui::Event const& event) {
+        auto const* const press = std::get_if<gui::PointerPressed>(&event);
+        return press && panel.rect().contains(press->at);
+    });
+    if (pressed && !panel.context().focused()) panel.context().focus(composer_field_);
 }
 
 void ChatPanel::take_keys(Ui const& panel, session::Search& search) {
@@ -130,6 +143,19 @@ void ChatPanel::show_undo(Ui const& panel, ChatView& chat) {
         confirm::ask(panel, undo_question_, undo_question_text(*plan), tr("Undo.Confirm"), tr("Undo.Keep"));
     if (answer == confirm::Answer::Confirmed) undo.confirm(chat.player().film);
     if (answer == confirm::Answer::Cancelled) undo.keep();
+}
+
+void ChatPanel::show_clearing(Ui const& panel, ChatView& chat) {
+    auto const& undo = chat.cards().undo();
+    if (undo.question() || undo.under_way()) return; // one after the other
+    if (!chat.asks_to_clear()) {
+        clearing_question_ = {};
+        return;
+    }
+    if (!clearing_question_.shown) clearing_question_.open();
+    auto const answer =
+        confirm::ask(panel, clearing_question_, tr("Chat.ClearQuestion"), tr("Chat.Clear"), tr("Undo.Keep"));
+    if (answer != confirm::Answer::Pending) chat.answer_clearing(answer == confirm::Answer::Confirmed);
 }
 
 } // namespace AiSelkwin::ui::chat

@@ -25,13 +25,16 @@ public:
     void show_batch_progress(gui::Ui const& footer, gui::Rect place, session::ChatView const& chat);
 
 private:
+    void keep_keyboard(gui::Ui const& panel) const;
     void take_keys(gui::Ui const& panel, session::Search& search);
     void show_search(gui::Ui const& panel, gui::Rect row, session::ChatView& chat);
     void show_undo(gui::Ui const& panel, session::ChatView& chat);
+    void show_clearing(gui::Ui const& panel, session::ChatView& chat);
 
     MessageList messages_;
     AttachmentStrip attachments_;
     confirm::ConfirmState undo_question_;
+    confirm::ConfirmState clearing_question_;
     gui::Id composer_field_;
     gui::Id search_field_;
     bool focus_search_ = false;

@@ -1,5 +1,6 @@
 #include "app/ui/chat/message.h"
 
+#include "app/session/search.h"
 #include "app/ui/chat/fences.h"
 #include "app/ui/look/theme.h"
 #include "app/ui/look/widgets.h"
@@ -10,6 +11,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 #include <string_view>
+#include <utility>
 
 namespace AiSelkwin::ui::chat {
 
@@ -99,6 +101,7 @@ float Message::Item::height() const {
 }
 
 void Message::lay_out(gui::Context& context, session::ChatRow const& row, float room) {
+    just_said_ = row.just_said;
     if (room == room_ && row.text == text_ && row.kind == kind_) return;
     room_ = room;
     text_ = row.text;
@@ -109,12 +112,15 @@ void Message::lay_out(gui::Context& context, session::ChatRow const& row, float 
 void Message::split(gui::Context& context, float width) {
     std::size_t count = 0;
     width_ = height_ = 0;
+    words_.reset();
     for (Segment const& segment : split_fences(text_)) {
         auto const shown = segment.is_block ? segment.text : without_outer_line_feeds(segment.text);
         if (!segment.is_block && core::text::trim(shown).empty()) continue;
         if (count == items_.size()) items_.emplace_back();
         Item& item = items_[count++];
         item.is_block = segment.is_block;
+        item.start = static_cast<std::size_t>(shown.data() - text_.data());
+        item.end = item.start + shown.size();
         if (segment.is_block) {
             if (item.source != shown) item.action = action_in(shown);
             item.source = shown;
@@ -139,19 +145,54 @@ void Message::measure() {
     height_ += room_for_copy;
 }
 
-void Message::show(gui::Ui const& row) {
+void Message::find_words(gui::Context& context, std::string_view words) {
+    if (items_.empty() || (words_ && words_->text == words)) return;
+    auto const [from, to] = session::first_match(text_, words);
+    auto item = std::ranges::find_if(items_, [to](Item const& i) { return to <= i.end; });
+    if (item == items_.end()) --item; // in the last block's fence
+    auto const in_item = [&](std::size_t byte) {
+        return std::clamp(byte, item->start, item->end) - item->start;
+    };
+    words_ = Words{.text = std::string(words),
+                   .item = static_cast<std::size_t>(item - items_.begin()),
+                   .marks = item->text.marks(context, in_item(from), in_item(to))};
+}
+
+void Message::open_words() {
+    if (!words_) return;
+    items_[words_->item].open = true;
+    measure();
+}
+
+// Who does not see an answer hears it once it is complete, and not again whenever the page comes back.
+void Message::tell(gui::Ui const& row, Rect bubble) {
+    bool const tells =
+        just_said_ && (!std::exchange(told_, true) || row.context().last().find(row.id("said")));
+    auto const role = tells || kind_ == RowKind::Error ? gui::Role::Notice : gui::Role::Label;
+    row.sense(bubble, tells ? "said" : "text", gui::Senses::Nothing, {.role = role, .name = text_});
+}
+
+Rect Message::mark_words(gui::Ui const& row, Point item) const {
+    if (items_[words_->item].is_block) item = item + Point{block_margin, title_height};
+    Rect const line = Rect::at(item, {1, 1});
+    for (Rect const& mark : words_->marks)
+        row.painter().fill(mark.moved(item).grown(1), 3, theme::palette_for(row.context()).focus_ring * 0.3f);
+    return words_->marks.empty() ? line : words_->marks.front().moved(item);
+}
+
+std::optional<Rect> Message::show(gui::Ui const& row, bool marks_words) {
     ThemePalette const& palette = theme::palette_for(row.context());
     Look const look = look_of(kind_, palette);
     Rect bubble = Rect::at(row.rect().corner(), {width_ + 2 * across, height_});
     if (kind_ == RowKind::User) bubble = bubble.moved({row.rect().width() - bubble.width(), 0});
     gui::Painter const& painter = row.painter();
-    auto const role = kind_ == RowKind::Error ? gui::Role::Notice : gui::Role::Label;
-    row.sense(bubble, "text", gui::Senses::Nothing, {.role = role, .name = text_});
+    tell(row, bubble);
     bool const visible = painter.shows(bubble);
     if (visible) {
         if (look.fill.alpha > 0) painter.fill(bubble, 12, look.fill);
         if (look.border.alpha > 0) painter.stroke(bubble, 12, 1, look.border);
     }
+    std::optional<Rect> words;
     Point next = bubble.corner() + Point{across, down};
     for (std::size_t i = 0; i < items_.size(); i++) {
         Item& item = items_[i];
@@ -159,11 +200,14 @@ void Message::show(gui::Ui const& row) {
             show_block(row, Rect::at(next, {width_, item.height()}), item, i);
         else if (visible)
             item.text.paint(painter, next, look.ink);
+        if (marks_words && words_ && words_->item == i && (!item.is_block || item.open))
+            words = mark_words(row, next);
         next.y += item.height() + gap;
     }
     if (kind_ == RowKind::Answer)
         show_copy_button(row, Rect::at({bubble.right - across - copy_side, bubble.bottom - down - copy_side},
                                        {copy_side, copy_side}));
+    return words;
 }
 
 void Message::show_block(gui::Ui const& row, Rect place, Item& item, std::size_t index) {

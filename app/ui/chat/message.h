@@ -8,7 +8,10 @@
 #include "app/gui/ui.h"
 #include "app/session/rows.h"
 
+#include <cstddef>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace AiSelkwin::ui::chat {
@@ -19,8 +22,10 @@ public:
     [[nodiscard]] float height() const { return height_; } // 0: there is nothing to show
 
     // In an area as high as the message. Only what is in view is painted, but every control is there: for the
-    // keyboard and for screen readers.
-    void show(gui::Ui const& row);
+    // keyboard and for screen readers. Gives where the words stand that it marks.
+    std::optional<gui::Rect> show(gui::Ui const& row, bool marks_words);
+    void find_words(gui::Context& context, std::string_view words); // in lower case; the message has them
+    void open_words();                                              // their block, if they are in one
 
 private:
     struct Item {
@@ -28,12 +33,22 @@ private:
         bool open = false;
         std::string action{}; // that the block describes
         gui::LongText text{};
-        std::string source{}; // of a block
+        std::string source{};  // of a block
+        std::size_t start = 0; // in the message
+        std::size_t end = 0;
         [[nodiscard]] float height() const;
+    };
+
+    struct Words { // that are searched for
+        std::string text;
+        std::size_t item = 0;
+        std::vector<gui::Rect> marks{}; // in the item's text
     };
 
     void split(gui::Context& context, float width);
     void measure();
+    void tell(gui::Ui const& row, gui::Rect bubble);
+    gui::Rect mark_words(gui::Ui const& row, gui::Point item) const;
     void show_block(gui::Ui const& row, gui::Rect place, Item& item, std::size_t index);
     void show_copy_button(gui::Ui const& row, gui::Rect place);
 
@@ -43,6 +58,9 @@ private:
     std::vector<Item> items_;
     float width_ = 0; // of the content
     float height_ = 0;
+    std::optional<Words> words_;
+    bool just_said_ = false;
+    bool told_ = false;
     gui::Instant copied_until_{};
 };
 

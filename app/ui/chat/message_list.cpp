@@ -71,23 +71,22 @@ std::optional<RowId> newest_question(ChatView const& chat) {
 } // namespace
 
 void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes& wishes) {
-    lay_out(panel.context(), chat, place.width());
+    auto const hit = chat.search.take_scroll();
+    lay_out(panel.context(), chat, place.width(), hit);
     if (entries_.empty()) return show_empty_page(panel, place, chat.player().film);
     float height = -gap;
     for (Entry const& entry : entries_)
         height += entry.height + gap;
     continue_clicked_ = false;
-    auto const hit = chat.search.take_scroll();
     auto const wanted = std::exchange(scroll_to_, std::nullopt);
     auto const show_entries = [&](gui::Ui& list, gui::Visible) {
         Point next = list.rect().corner();
         for (Entry const& entry : entries_) {
             Rect const row = Rect::at(next, {place.width(), entry.height});
-            show_entry(list, row, entry, chat, wishes);
-            auto const* const message = std::get_if<RowId>(&entry.what);
+            auto const found = show_entry(list, row, entry, chat, wishes);
+            if (hit && found) list.reveal(*found, gui::Reveal::Centre);
             auto const* const card = std::get_if<CardId>(&entry.what);
-            if ((message && hit == *message) || (card && wanted == *card))
-                list.reveal(row, gui::Reveal::Centre);
+            if (card && wanted == *card) list.reveal(row, gui::Reveal::Centre);
             next.y = row.bottom + gap;
         }
     };
@@ -102,7 +101,8 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
     if (continue_clicked_) chat.submit_input(tr("Chat.ContinueWord"));
 }
 
-void MessageList::lay_out(gui::Context& context, ChatView const& chat, float width) {
+void MessageList::lay_out(gui::Context& context, ChatView const& chat, float width,
+                          std::optional<RowId> hit) {
     entries_.clear();
     add_cards(chat, RowId{});
     auto const continued = chat.offers_continue();
@@ -110,6 +110,8 @@ void MessageList::lay_out(gui::Context& context, ChatView const& chat, float wid
         if (!row.text.empty()) {
             Message& message = messages_[row.id];
             message.lay_out(context, row, width);
+            if (chat.search.hit() == row.id) message.find_words(context, chat.search.words());
+            if (hit == row.id) message.open_words();
             if (message.height() > 0) entries_.push_back({row.id, message.height()});
         }
         if (continued == row.id) entries_.push_back({ContinueButton{}, button_height + below_button});
@@ -134,14 +136,16 @@ void MessageList::add_cards(ChatView const& chat, RowId under) {
         if (card.under == under) entries_.push_back({card.id, card_heights_[card.id]});
 }
 
-void MessageList::show_entry(gui::Ui const& list, Rect place, Entry const& entry, ChatView& chat,
-                             Wishes& wishes) {
+std::optional<Rect> MessageList::show_entry(gui::Ui const& list, Rect place, Entry const& entry,
+                                            ChatView& chat, Wishes& wishes) {
     auto const& palette = theme::palette_for(list.context());
+    std::optional<Rect> found;
     core::match(
         entry.what,
         [&](RowId id) {
-            messages_.at(id).show(list.child(place, id.value));
-            if (chat.search.hit() == id) list.painter().stroke(place.shrunk(1), 8, 2, palette.brand_strong);
+            bool const is_hit = chat.search.hit() == id;
+            found = messages_.at(id).show(list.child(place, id.value), is_hit);
+            if (is_hit) list.painter().stroke(place.shrunk(1), 8, 2, palette.brand_strong);
         },
         [&](CardId id) { show_card(list, place, id, chat, wishes); },
         [&](ContinueButton) {
@@ -154,6 +158,7 @@ void MessageList::show_entry(gui::Ui const& list, Rect place, Entry const& entry
             gui::Ui area = list.child(place.moved({text_inset, 0}), "thinking");
             area.label(tr("Chat.Thinking"), thinking_text, palette.ink_3);
         });
+    return found;
 }
 
 void MessageList::show_card(gui::Ui const& list, Rect place, CardId id, ChatView& chat, Wishes& wishes) {

@@ -26,11 +26,14 @@ private:
         float height;
     };
 
-    void lay_out(gui::Context& context, session::ChatView const& chat, float width);
+    // `hit` is what the search leads to now.
+    void lay_out(gui::Context& context, session::ChatView const& chat, float width,
+                 std::optional<session::RowId> hit);
     void forget_old(session::ChatView const& chat);
     void add_cards(session::ChatView const& chat, session::RowId under);
-    void show_entry(gui::Ui const& list, gui::Rect place, Entry const& entry, session::ChatView& chat,
-                    session::Wishes& wishes);
+    // Gives what of it the search has found.
+    std::optional<gui::Rect> show_entry(gui::Ui const& list, gui::Rect place, Entry const& entry,
+                                        session::ChatView& chat, session::Wishes& wishes);
     void show_card(gui::Ui const& list, gui::Rect place, session::CardId id, session::ChatView& chat,
                    session::Wishes& wishes);
 

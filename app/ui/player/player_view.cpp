@@ -57,6 +57,7 @@ std::optional<Duration> PlayerView::position() const {
 session::PlayerState PlayerView::state() const {
     session::PlayerState state{
         .film = working_film(), .opening = opening_.has_value(), .previewing = previewing()};
+    if (opening_) state.next = opening_->request.video;
     if (auto const* const found = ffmpeg_->location()) state.ffmpeg = found->ffmpeg;
     state.position = position().value_or(Duration());
     if (interrupted_) state.markers = interrupted_->markers;

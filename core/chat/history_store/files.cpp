@@ -172,19 +172,21 @@ std::vector<StoredMessage> HistoryFiles::load(std::string_view key) {
     return std::move(messages).value_or(std::vector<StoredMessage>());
 }
 
-std::expected<void, WriteError> HistoryFiles::write_history(std::string_view key,
-                                                            std::vector<StoredMessage> messages) {
+std::expected<std::optional<fs::path>, WriteError>
+HistoryFiles::write_history(std::string_view key, std::vector<StoredMessage> messages) {
     TRY(refuse_old_version(folder_));
     auto const file = file_name_for(folder_, key);
     auto const text = json::to_text(file_record(key, fit_to_limits(std::move(messages), key)));
+    std::optional<fs::path> aside;
     if (unusable_.contains(file)) {
         auto const copy = set_aside_unreadable(file);
         if (!copy) return std::unexpected(NotSetAside{copy.error()});
-        if (*copy) prune_unreadable_copies(file, **copy);
+        aside = *copy;
+        if (aside) prune_unreadable_copies(file, *aside);
         mark(file, false);
     }
     TRY(files::write_atomic(file, text));
-    return {};
+    return aside;
 }
 
 std::expected<std::size_t, files::IoError> HistoryFiles::clear_history(std::string_view key) {

@@ -49,8 +49,9 @@ public:
     // Empty when there is none, or none that can be used.
     std::vector<StoredMessage> load(std::string_view key);
 
-    [[nodiscard]] std::expected<void, WriteError> write_history(std::string_view key,
-                                                                std::vector<StoredMessage> messages);
+    // Gives the copy, where this set an unusable file aside.
+    [[nodiscard]] std::expected<std::optional<std::filesystem::path>, WriteError>
+    write_history(std::string_view key, std::vector<StoredMessage> messages);
     // Gives the number of copies that were set aside earlier, or now: they are not deleted.
     [[nodiscard]] std::expected<std::size_t, files::IoError> clear_history(std::string_view key);
 

@@ -22,6 +22,7 @@ public:
         auto const written = files_->write_history(key, messages);
         if (written) {
             failed_.erase(key);
+            if (*written) reports_.send(SetAside{key, **written});
             return true;
         }
         auto const* const not_set_aside = std::get_if<NotSetAside>(&written.error());

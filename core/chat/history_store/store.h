@@ -33,7 +33,11 @@ struct CopiesKept { // erased, but copies set aside earlier remain
     std::string key;
     std::size_t count;
 };
-using WriteReport = std::variant<NotSaved, WriteFailed, NotCleared, CopiesKept>;
+struct SetAside { // what was said earlier cannot be read, and is kept under this name
+    std::string key;
+    std::filesystem::path copy;
+};
+using WriteReport = std::variant<NotSaved, WriteFailed, NotCleared, CopiesKept, SetAside>;
 
 class HistoryStore {
 public:

@@ -37,15 +37,16 @@ public:
     std::expected<void, ProviderError> run() {
         do {
             std::string round_text;
-            auto answer = TRY(providers::call_provider_with_tools(
+            auto answer = providers::call_provider_with_tools(
                 request_.client, request_.provider, running_.request, {tools_, outcome_.steps},
-                request_.token, round_text, outcome_.text, request_.text_sink));
-            add_text(answer.text);
-            outcome_.cut = answer.cut_at_length;
+                request_.token, round_text, outcome_.text, request_.text_sink);
+            if (!answer) return end_early(std::move(answer.error()), round_text);
+            add_text(answer->text);
+            outcome_.cut = answer->cut_at_length;
             // Asked again, the model would only run into its limit again.
-            if (outcome_.cut) drop_unfinished_call(answer.tool_calls);
-            if (answer.tool_calls.empty()) break;
-            take_step(std::move(answer));
+            if (outcome_.cut) drop_unfinished_call(answer->tool_calls);
+            if (answer->tool_calls.empty()) break;
+            take_step(*std::move(answer));
             // Also after the last request: nobody wants the actions of a turn that was stopped.
             throw_if_cancelled(request_.token);
         } while (!outcome_.cut && outcome_.steps.size() < most_requests &&
@@ -76,6 +77,20 @@ public:
 private:
     void offer(std::vector<Json> tools) {
         tools_.insert(tools_.end(), std::move_iterator(tools.begin()), std::move_iterator(tools.end()));
+    }
+
+    // What was proposed is worth having without the model's last words about it. A stop is meant for all of it.
+    std::expected<void, ProviderError> end_early(ProviderError error, std::string const& said) {
+        if (!has_actions() || std::holds_alternative<providers::WasCancelled>(error))
+            return std::unexpected(std::move(error));
+        add_text(said);
+        outcome_.failure = std::move(error);
+        return {};
+    }
+
+    [[nodiscard]] bool has_actions() const {
+        if (called_an_action_) return !outcome_.reply.actions.empty();
+        return has_steps() && !parser::parse_reply(outcome_.text, request_.video).actions.empty();
     }
 
     void add_text(std::string const& text) {

@@ -47,7 +47,8 @@ struct ToolTurnOutcome {
     parser::ParsedReply reply;
     std::vector<providers::ToolStep> steps; // none when the turn was sent without tools
     bool used_tools = false;
-    bool cut = false; // the last answer, at the model's length limit
+    bool cut = false;                                  // the last answer, at the model's length limit
+    std::optional<providers::ProviderError> failure{}; // of a later request, after actions were accepted
 };
 
 // Blocks until the turn is over; cancelling its token ends it soon.

@@ -143,6 +143,19 @@ TEST(History, KeepsAQuestionThatTheEndOfTheProgramLeavesOpen) {
     EXPECT_THAT(stored_texts(kept.path(), clip), ElementsAre("Who is it?", "A fox.", "Cut it out, please"));
 }
 
+TEST(History, KeepsAQuestionWhoseFilmTheEndOfTheProgramLeavesUnopened) {
+    aiselkwin_tests::TemporaryFolder kept;
+    HistoryBench bench(kept.path());
+    auto const clip = bench.film("clip.mp4"), other = bench.film("other.mp4");
+    bench.open(clip);
+    bench.talk("Who is it?", "A fox.");
+    bench.player = {.opening = true, .next = other->path()};
+    bench.say("And in this one?");
+    bench.close();
+    EXPECT_THAT(stored_texts(kept.path(), clip), ElementsAre("Who is it?", "A fox."));
+    EXPECT_THAT(stored_texts(kept.path(), other), ElementsAre("And in this one?"));
+}
+
 TEST(History, GoesOnWithTheFilmThatTheModelOpens) {
     aiselkwin_tests::TemporaryFolder kept;
     HistoryBench bench(kept.path());
@@ -213,7 +226,7 @@ TEST(History, IsNotShownOverAMessageThatWaitsForItsFilm) {
     bench.open(clip);
     bench.talk("Who is it?", "A fox.");
     bench.player = {.film = {}, .opening = true};
-    bench.until([&] { return bench.texts().empty(); });
+    bench.frame();
     bench.say("How old?");
     bench.server.answer({.text = {"Two."}});
     bench.player = {.film = clip};

@@ -75,17 +75,22 @@ TEST(Turns, GiveBackWhatNobodyAnswered) {
         EXPECT_EQ(bench.chat.composer.text, "Look");
         EXPECT_THAT(bench.chat.composer.images, SizeIs(1));
     }
+}
 
-    ChatBench offline;
-    offline.choices.provider = ProviderChoice{.entry = core::providers::catalog::entry_by_id("lmstudio"),
-                                              .model = "m",
-                                              .local_server = {},
-                                              .address = "http://127.0.0.1:9"};
-    offline.say("Anyone?");
-    offline.chat.composer.text = "Something new";
-    offline.until_answered();
-    EXPECT_THAT(offline.texts(), SizeIs(2));
-    EXPECT_EQ(offline.chat.composer.text, "Something new") << "what the user has begun since is not replaced";
+TEST(Turns, GiveAFailedQuestionBackOnceTheNextOneIsSent) {
+    ChatBench bench;
+    bench.server.answer({.text = {"It is a"}, .end = AnswerEnd::BrokenOff});
+    bench.server.answer({.text = {"Blue."}});
+    bench.chat.composer = {.text = "What is it?", .images = {picture()}};
+    ASSERT_TRUE(bench.chat.submit_input());
+    bench.chat.composer.text = "Which colour?";
+    bench.until_answered();
+    EXPECT_EQ(bench.chat.composer.text, "Which colour?");
+    ASSERT_TRUE(bench.chat.submit_input());
+    EXPECT_EQ(bench.chat.composer.text, "What is it?");
+    EXPECT_THAT(bench.chat.composer.images, SizeIs(1));
+    bench.until_answered();
+    EXPECT_EQ(bench.texts().back(), "Blue.");
 }
 
 TEST(Turns, TellAFailureInTheUsersLanguage) {

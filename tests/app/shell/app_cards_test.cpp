@@ -53,6 +53,7 @@ struct CardApp : test::AppBench {
 TEST(AppCards, ShowWhatTheyWouldMakeAndWhatTheyMade) {
     CardApp bench;
     bench.press("Card.Preview");
+    EXPECT_FALSE(bench.context.typing()) << "Space pauses the preview";
     bench.until([&] { return bench.app->player().previewing(); });
     EXPECT_EQ(bench.app->player().video(), bench.film);
     bench.press("Player.LeavePreview");

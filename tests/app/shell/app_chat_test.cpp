@@ -115,6 +115,74 @@ TEST(AppChat, RunsWhatWasProposedTellsThoseWhoAreElsewhereAndAsksAgainWhenItFail
     EXPECT_EQ(questions(bench.open()), 1);
 }
 
+TEST(AppChat, TakesWhateverCorrectsAFailedCommand) {
+    ChatApp bench;
+    auto& chat = bench.open();
+    auto& cards = chat.cards();
+    bench.server.answer(
+        {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-vf crop=5000:5000"})"}}});
+    bench.server.answer({.text = {"Press Run."}});
+    bench.ask("Cut it");
+    bench.until([&] { return cards.all().back().state() == session::CardState::Ready; });
+    bench.server.answer(
+        {.calls = {{"call-1", "vlc_navigate", R"({"command":"play"})"},
+                   {"call-2", "edit_segments",
+                    R"({"mode":"keep","segments":[{"start":"0:00","end":"0:01"}],"output":"cut.mp4"})"}}});
+    bench.server.answer({.text = {"Better."}});
+    cards.run(cards.all().back().id);
+    bench.until(
+        [&] { return cards.all().size() == 2 && cards.all().back().state() == session::CardState::Ready; });
+    EXPECT_EQ(cards.all().back().attempts->made, 1);
+}
+
+TEST(AppChat, TellsTheModelWhatItsCommandsHaveMade) {
+    ChatApp bench;
+    auto const& chat = bench.open();
+    bench.run_a_cut();
+    bench.until([&] { return !chat.cards().created_files_text().empty(); });
+    bench.server.answer({.text = {"A second long."}});
+    bench.ask("How long is it?");
+    EXPECT_THAT(bench.server.requests().back().body, testing::HasSubstr("FILES THE ACTION CARDS CREATED"));
+}
+
+TEST(AppChat, KeepsItsCardsWhenItsFilmIsOpenedAgain) {
+    ChatApp bench;
+    auto& chat = bench.open();
+    bench.server.answer(
+        {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
+    bench.server.answer({.text = {"Press Run."}});
+    bench.ask("Cut it");
+    auto const id = chat.cards().all().back().id;
+    auto const ready = [&] {
+        auto const* const card = chat.cards().find(id);
+        return card && card->state() == session::CardState::Ready;
+    };
+    bench.until(ready);
+    bench.later_copy.send(Open{bench.film}); // as a second start does
+    bench.until([&] {
+        EXPECT_TRUE(bench.shows("Press Run.") && ready());
+        return chat.player().changing;
+    });
+    chat.cards().run(id);
+    EXPECT_TRUE(ready()) << "it waits for the film";
+    bench.until([&] { return fs::exists(bench.folder.path() / "cut.mp4"); });
+    EXPECT_TRUE(bench.shows("Press Run."));
+}
+
+TEST(AppChat, GivesAQuestionBackWhoseFilmDoesNotOpen) {
+    ChatApp bench;
+    auto const broken = bench.folder.file("broken.mp4", "no film");
+    auto& chat = bench.open();
+    bench.later_copy.send(Open{broken});
+    bench.until([&] { return chat.player().changing; });
+    chat.composer.text = "What happens in it?";
+    ASSERT_TRUE(chat.submit_input());
+    bench.until([&] { return !chat.hold(); });
+    EXPECT_EQ(chat.composer.text, "What happens in it?");
+    EXPECT_THAT(chat.rows(), testing::IsEmpty());
+    EXPECT_THAT(bench.server.requests(), testing::IsEmpty());
+}
+
 TEST(AppChat, TellsAfterTheNextStartWhatWasMadeAsTheWindowClosed) {
     ChatApp bench;
     bench.open();
@@ -125,6 +193,55 @@ TEST(AppChat, TellsAfterTheNextStartWhatWasMadeAsTheWindowClosed) {
     bench.app->on_exit();
     bench.open();
     EXPECT_TRUE(bench.shows(tr_args("Card.Created", {made.string()})));
+}
+
+TEST(AppChat, KeepsTheKeyboardOfWhoeverClicksIntoIt) {
+    ChatApp bench;
+    auto const& chat = bench.open();
+    bench.server.answer({.text = {"Which part?"}});
+    bench.ask("Cut it");
+    bench.until([&] { return bench.context.last().named(tr("Chat.Copy")); });
+    bench.click(tr("Chat.Copy"));
+    for (auto const& [key, letter] : {std::pair(gui::Key::I, "i"), {gui::Key::M, "m"}})
+        bench.frame({gui::KeyPressed{key}, gui::Typed{letter}});
+    EXPECT_EQ(chat.composer.text, "im");
+    EXPECT_FALSE(bench.app->player().has_markers());
+    EXPECT_GT(bench.app->settings().volume, 0);
+}
+
+TEST(AppChat, IsErasedForTheModelOnlyIfTheUserAgrees) {
+    ChatApp bench;
+    auto const& chat = bench.open();
+    auto const asked = [&] {
+        bench.server.answer({.calls = {{"call-1", "app_command", R"({"command":"clear_conversation"})"}}});
+        bench.server.answer({.text = {"Gone."}});
+        bench.ask("What does the subtitle say?");
+        bench.until([&] { return bench.shows(tr("Chat.ClearQuestion")); });
+    };
+    asked();
+    bench.click(tr("Undo.Keep"));
+    bench.until([&] { return !bench.shows(tr("Chat.ClearQuestion")); });
+    EXPECT_EQ(chat.rows().back().text,
+              tr_args("Chat.ActionFailed", {"clear_conversation", tr("Chat.ClearRefused")}));
+    EXPECT_TRUE(bench.shows("Gone."));
+    asked();
+    bench.click(tr("Chat.Clear"));
+    bench.until([&] { return chat.rows().empty(); });
+    EXPECT_TRUE(bench.open().rows().empty()) << "also after a restart";
+}
+
+TEST(AppChat, KeepsAProposedCutWhenTheModelIsLostAfterwards) {
+    ChatApp bench;
+    auto const& chat = bench.open();
+    bench.server.answer(
+        {.text = {"I cut."},
+         .calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
+    bench.server.refuse({.status = 429});
+    bench.ask("Cut it");
+    bench.until([&] { return bench.context.last().named(tr("Card.Run")); });
+    EXPECT_EQ(chat.cards().all().size(), 1);
+    EXPECT_TRUE(bench.shows("I cut."));
+    EXPECT_TRUE(bench.shows(tr_args("Chat.BrokeOff", {"rate limited (HTTP 429)"})));
 }
 
 TEST(AppChat, IsAskedRunAndUndoneWithNothingButTheWindow) {

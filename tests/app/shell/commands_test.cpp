@@ -133,9 +133,6 @@ TEST(Commands, TheModelHearsWhatBecameOfEach) {
                                      done("open_video " + bench.other_film.string())));
     EXPECT_TRUE(bench.context.dark());
     EXPECT_EQ(bench.app->player().video(), bench.other_film);
-    bench.command({R"({"command":"clear_conversation"})"});
-    bench.until([&] { return bench.app->chat().rows().empty() || !bench.outcomes().empty(); });
-    EXPECT_THAT(bench.outcomes(), ElementsAre());
     EXPECT_EQ(bench.stored().provider_models["openai"], "model-2");
 }
 

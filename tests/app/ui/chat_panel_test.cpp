@@ -169,6 +169,41 @@ TEST(ChatPanel, FindsWordsAndBringsThemIntoView) {
     bench.until([&] { return in_view("seen at once"); });
 }
 
+TEST(ChatPanel, ShowsTheLineThatASearchHasFound) {
+    Bench bench;
+    std::string rows;
+    for (int i = 0; i < 200; i++)
+        rows += "row " + std::to_string(i) + "\n";
+    bench.server.answer({.text = {rows + "```\nthe NEEDLE\n```\n" + rows + "a thimble\n" + rows}});
+    bench.say("go on");
+    bench.key(Key::F, {.ctrl = true});
+    bench.frame();
+    auto const in_view = [&](std::string_view words) {
+        return std::ranges::any_of(bench.context.last().texts, [&](auto const& text) {
+            return text.text.contains(words) && text.rect.meets(text.clip);
+        });
+    };
+    bench.type("needle");
+    bench.until([&] { return in_view("the NEEDLE"); });
+    bench.frame({KeyPressed{Key::A, {.ctrl = true}}, Typed("Thimble")});
+    bench.until([&] { return in_view("a thimble"); });
+}
+
+TEST(ChatPanel, ReadsAnAnswerOutWhenItIsComplete) {
+    Bench bench;
+    auto const read_out = [&](std::string_view text) {
+        auto const* const control = bench.context.last().named(text);
+        return control && control->access.role == gui::Role::Notice;
+    };
+    bench.server.answer({.text = {"A street", " at night."}});
+    bench.say("What do you see?");
+    bench.frame();
+    EXPECT_TRUE(read_out("A street at night."));
+    bench.context.frame({.now = bench.context.now(), .size = bench.size}, [](gui::Ui&) {}); // another page
+    bench.frame();
+    EXPECT_FALSE(read_out("A street at night."));
+}
+
 TEST(ChatPanel, PutsAChipsTextIntoTheComposer) {
     Bench bench;
     bench.ready_texts = {{"Small copy", "Make a small copy"}, {"Cut a clip", "Cut a clip"}};
@@ -190,6 +225,25 @@ TEST(ChatPanel, ShowsThePicturesThatGoWithTheMessage) {
     bench.frame();
     EXPECT_FALSE(bench.shows("WEBP"));
     EXPECT_TRUE(bench.shows("JPEG"));
+
+    // However many they are, each can be taken away.
+    for (int i = 0; i < 20; i++)
+        bench.chat.composer.images.push_back(session::composer_image({"image/webp", "…"}));
+    bench.frame();
+    auto const in_view = [](gui::Control const& control) {
+        return control.access.name == tr("Chat.RemoveAttachment") &&
+               control.clip.contains(control.rect.centre());
+    };
+    while (!bench.chat.composer.images.empty()) {
+        auto const left = bench.chat.composer.images.size();
+        auto const& controls = bench.context.last().controls;
+        auto const button = std::ranges::find_if(controls, in_view);
+        ASSERT_NE(button, controls.end());
+        auto const at = button->rect.centre();
+        bench.frame({gui::PointerMoved{at}, gui::PointerPressed{at}, gui::PointerReleased{at}});
+        bench.frame();
+        ASSERT_EQ(bench.chat.composer.images.size(), left - 1);
+    }
 }
 
 TEST(Fences, PartBlocksFromTheTextAroundThem) {

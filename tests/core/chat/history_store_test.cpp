@@ -106,7 +106,7 @@ TEST_F(HistoryStoreTest, SetsUnusableFilesAsideBeforeItWrites) {
         EXPECT_EQ(store.load(key).receive(), std::vector<StoredMessage>());
         store.save(key, conversation());
         EXPECT_EQ(store.load(key).receive(), conversation()) << content.substr(0, 80);
-        EXPECT_THAT(finish(store), IsEmpty());
+        EXPECT_THAT(finish(store), ElementsAre(VariantWith<SetAside>(testing::_)));
         ASSERT_THAT(names(), SizeIs(2));
         EXPECT_EQ(aiselkwin_tests::read_file(file.native() + names()[1].substr(5)), content);
     }
@@ -133,7 +133,7 @@ TEST_F(HistoryStoreTest, KeepsTheThreeNewestCopies) {
     HistoryStore store(folder, {});
     EXPECT_TRUE(store.load(key).receive());
     store.save(key, conversation());
-    EXPECT_THAT(finish(store), IsEmpty());
+    EXPECT_THAT(finish(store), ElementsAre(VariantWith<SetAside>(testing::_)));
     EXPECT_THAT(names(),
                 ElementsAre(".json", testing::StartsWith(".json.unreadable-1"), ".json.unreadable-300",
                             ".json.unreadable-300-1", ".json.unreadable-text"));
@@ -151,7 +151,7 @@ TEST_F(HistoryStoreTest, KeepsTheCopyJustMadeWhateverTheClockSaid) {
     HistoryStore store(folder, {});
     EXPECT_TRUE(store.load(key).receive());
     store.save(key, conversation());
-    EXPECT_THAT(finish(store), IsEmpty());
+    EXPECT_THAT(finish(store), ElementsAre(VariantWith<SetAside>(testing::_)));
     EXPECT_THAT(names(), ElementsAre(".json", testing::StartsWith(".json.unreadable-1"),
                                      ".json.unreadable-99999999998", ".json.unreadable-99999999999"));
 }

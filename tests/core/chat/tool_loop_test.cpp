@@ -187,8 +187,34 @@ TEST_F(ToolLoop, GoesOnWithoutToolsWhereTheModelTakesNone) {
     EXPECT_THAT(offered(2), SizeIs(0));
 }
 
+// What was proposed does not depend on the request that only tells the model that it was.
+TEST_F(ToolLoop, KeepsItsActionsWhenALaterRequestFails) {
+    std::string const block = "```json\n{\"action\":\"refresh_directory\"}\n```";
+    struct {
+        aiselkwin_tests::ModelAnswer first;
+        std::size_t actions;
+    } const cases[] = {
+        {{.text = {"I look."}, .calls = {call("refresh_directory")}}, 1},
+        {{.text = {"I look.\n" + block}, .calls = {call("recipe")}}, 1},
+        {{.text = {"I look."}, .calls = {call("recipe")}}, 0},
+    };
+    for (auto const& c : cases) {
+        server.answer(c.first);
+        server.answer({.text = {"It is"}, .end = aiselkwin_tests::AnswerEnd::Overloaded});
+        auto const outcome = turn();
+        ASSERT_EQ(outcome.has_value(), c.actions > 0);
+        if (!outcome) continue;
+        EXPECT_THAT(outcome->reply.actions, SizeIs(c.actions));
+        EXPECT_TRUE(outcome->failure);
+        EXPECT_THAT(outcome->text, testing::EndsWith("\n\nIt is"));
+        EXPECT_EQ(shown, outcome->text);
+    }
+    EXPECT_THAT(conversation.snapshot_messages(), SizeIs(4));
+    EXPECT_FALSE(conversation.is_busy());
+}
+
 TEST_F(ToolLoop, FailsWhenToolsAreRefusedLate) {
-    server.answer({.calls = {call("refresh_directory")}});
+    server.answer({.calls = {call("recipe")}});
     server.refuse({.status = 400, .body = "tools are not supported"});
     auto const outcome = turn();
     ASSERT_FALSE(outcome);
