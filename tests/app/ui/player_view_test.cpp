@@ -77,11 +77,12 @@ TEST(PlayerView, SaysWhyAFileCannotBePlayedAndOffersAnother) {
 TEST(PlayerView, SaysThatTheFileIsGone) {
     TemporaryFolder const folder;
     auto const film = folder.path() / "film.mp4";
-    std::filesystem::copy_file(small_film(), film);
+    std::filesystem::copy_file( // so long that its end needs a decoder of its own
+        aiselkwin_tests::media("minute.mp4", {"-f", "lavfi", "-i", "testsrc2=s=160x90:r=10:d=60"}), film);
     PlayerScreen screen;
     screen.open(film);
     std::filesystem::remove(film);
-    screen.player.route_command(transport::Seek{seconds(1)});
+    screen.player.route_command(transport::Seek{seconds(50)});
     screen.until([&] { return screen.shows(i18n::tr_args("Player.Missing", {film.native()})); });
 }
 
@@ -113,6 +114,7 @@ TEST(PlayerView, DecodesInTheSizeThatIsShownOnceTheWindowRests) {
     auto const width = [&] { return screen.player.loaded()->playback.picture().width(); };
     EXPECT_EQ(width(), 800);
     screen.size.width = 780; // under a twentieth: not worth another decoder
+    screen.frame();
     EXPECT_FALSE(screen.frame().next);
     screen.size.width = 400;
     EXPECT_TRUE(screen.frame().next);
