@@ -43,8 +43,9 @@ void TranscriptionTab::open(core::settings::Settings const& settings) {
     language_ = language == languages.end() ? 0 : static_cast<std::size_t>(language - languages.begin());
 
     auto const services = core::whisper::cloud_models();
-    auto const allowed = core::text::trim(settings.cloud_transcribe_provider.value_or(""));
-    auto const service = std::ranges::find(services, allowed, &core::whisper::CloudModel::provider);
+    auto const allowed = settings.cloud_transcribe_provider.value_or("");
+    auto const service =
+        std::ranges::find(services, core::text::trim(allowed), &core::whisper::CloudModel::provider);
     cloud_agreed_ = service != services.end();
     cloud_service_ = cloud_agreed_ ? static_cast<std::size_t>(service - services.begin()) : 0;
     look_for_models();

@@ -106,6 +106,11 @@ TEST_F(SpeechModels, AreNotNeededWhereTheUserAllowsACloudService) {
     screen.frame();
     EXPECT_TRUE(screen.shows(consent("OpenAI")));
     EXPECT_EQ(allowed(), "openai");
+
+    core::settings::Settings stored;
+    stored.cloud_transcribe_provider = " openai ";
+    tab.open(stored);
+    EXPECT_EQ(allowed(), "openai");
 }
 
 // It installs a server that notes that it was started.
