@@ -16,7 +16,9 @@ void take_message(QtMsgType kind, QMessageLogContext const&, QString const& mess
     std::string const text = message.toStdString();
     if (kind == QtFatalMsg) { // Qt would end the program with a crash report
         logger.error("{}", text);
-        if (no_screen_handler) no_screen_handler(text);
+        // Qt's advice for want of a display is to install the program again.
+        bool const no_display = message.contains("no Qt platform plugin could be initialized");
+        if (no_screen_handler) no_screen_handler(no_display ? "there is no display to open it on" : text);
         std::_Exit(1);
     }
     if (kind == QtDebugMsg)

@@ -78,7 +78,8 @@ struct FfmpegCommand {
 struct Transcription {
     std::optional<std::string> language; // as spoken; none: detected
     core::whisper::ModelStatus model;
-    bool on_this_machine = false; // by ffmpeg itself; else by the service that the settings name
+    bool on_this_machine = false;   // by ffmpeg itself; else by the service that the settings name
+    std::uint32_t audio_stream = 0; // that the user heard when they clicked Run
 };
 struct SubtitleEdit {
     core::jobs::SubtitleEditRequest request;

@@ -40,6 +40,7 @@ Cards::Cards(core::Wake wake, CardServices services)
 
 void Cards::take_in(CardFrame const& frame) {
     follow_film(frame.player.film);
+    audio_stream_ = frame.player.audio_stream;
     film_changes_ = frame.player.changing;
     if (!film_changes_)
         for (auto const& click : std::exchange(clicked_, {}))
@@ -77,6 +78,8 @@ void Cards::take_undo_news() {
                     done->looked = std::chrono::steady_clock::now();
                     done->is_there = false;
                 }
+        for (auto const& file : news.trashed)
+            wish(wish::FileMoved{.from = file, .to = {}});
         if (!news.trashed.empty()) wish(wish::RefreshFolder{});
         if (news.kind == RowKind::ActionNote && !news.trashed.empty())
             record(activity::Undone{news.text, path_parts::parent(news.trashed.front())});

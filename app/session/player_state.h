@@ -6,6 +6,7 @@
 #include "core/player/markers.h"
 #include "core/player/opened_video.h"
 
+#include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -29,6 +30,7 @@ struct PlayerState {
     core::Duration position{};
     core::player::markers::Markers markers{};
     std::vector<std::string> audio_tracks{}; // as the bar under the picture names them
+    std::uint32_t audio_stream = 0;          // that is heard, among the film's own
     std::vector<std::string> subtitle_tracks{};
     std::optional<std::filesystem::path> ffmpeg{}; // also without a film
     std::optional<std::string> display_gpu{};

@@ -144,6 +144,7 @@ void App::refuse_non_video(Path const& path) {
 
 // The film that is open may be what was moved, or in a folder that was.
 void App::follow_moved_film(session::wish::FileMoved const& moved) {
+    if (!moved.to) player_.forget_files(moved.from);
     auto const video = player_.video();
     if (!video || !path_parts::is_inside(*video, moved.from)) return;
     if (!moved.to) return player_.unload_video();

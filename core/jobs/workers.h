@@ -11,6 +11,7 @@
 #include "core/jobs/translation.h"
 #include "core/whisper/transcriber.h"
 
+#include <cstdint>
 #include <expected>
 #include <filesystem>
 #include <memory>
@@ -31,6 +32,7 @@ RunningWork start_ffmpeg(FfmpegRequest request, Wake wake = {});
 
 struct TranscriptionRequest {
     std::filesystem::path video;
+    std::uint32_t audio_stream = 0; // among the video's: the one that the user hears
     whisper::ModelStatus model;
     std::optional<std::string> language; // none: detected
     std::optional<Duration> video_length;

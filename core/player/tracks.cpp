@@ -78,6 +78,18 @@ std::optional<std::size_t> Tracks::find_or_add_file(std::filesystem::path const&
     return index;
 }
 
+void Tracks::drop_files(std::filesystem::path const& gone) {
+    for (std::size_t at = subtitles.size(); at-- > 0;) {
+        auto const* const file = std::get_if<ExternalFile>(&subtitles[at].source);
+        if (!file || !path_parts::is_inside(file->path, gone)) continue;
+        subtitles.erase(subtitles.begin() + static_cast<std::ptrdiff_t>(at));
+        if (selected_subtitle == at)
+            selected_subtitle.reset();
+        else if (selected_subtitle > at)
+            --*selected_subtitle;
+    }
+}
+
 namespace tracks {
 
 namespace {
@@ -107,7 +119,9 @@ Cues shown_cues(subtitles::ParsedSubtitles const& parsed) {
 std::expected<Cues, std::string> load_file(std::filesystem::path const& path) {
     auto const parsed = subtitles::ops::load(path);
     if (!parsed) return std::unexpected(subtitles::text_of(parsed.error()));
-    return shown_cues(*parsed);
+    auto cues = shown_cues(*parsed);
+    if (cues.empty()) return std::unexpected("no line of the file can be read");
+    return cues;
 }
 
 // A stream's few kilobytes need no file on the way.

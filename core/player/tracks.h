@@ -67,6 +67,8 @@ struct Tracks {
     // Where exactly this file is listed, after it was added when it was not; nothing for other kinds of
     // files.
     std::optional<std::size_t> find_or_add_file(std::filesystem::path const& path);
+    // A file, or a folder with such files, is gone, and its words with it. Any other choice stays.
+    void drop_files(std::filesystem::path const& gone);
 };
 
 namespace tracks {

@@ -136,6 +136,16 @@ std::string_view label_of_mark(std::string_view mark) {
     return mark[0] == '\xFF' ? "utf-16le" : "utf-16be";
 }
 
+// UTF-16 that lacks its mark: half of each digit and of each line break is a NUL byte, always the same half.
+// Such bytes may well be valid UTF-8, but no text.
+Encoding const* unmarked_utf16(std::string_view bytes) {
+    std::size_t at_even = 0, at_odd = 0;
+    for (std::size_t at = bytes.find('\0'); at != bytes.npos; at = bytes.find('\0', at + 1))
+        ++(at % 2 == 0 ? at_even : at_odd);
+    if (8 * std::max(at_even, at_odd) < bytes.size() || bytes.empty()) return nullptr; // a stray one
+    return find_encoding(at_even > at_odd ? "utf-16be" : "utf-16le");
+}
+
 std::string frequent_letters_name(std::string_view bytes) {
     std::unique_ptr<uchardet, decltype(&uchardet_delete)> const detector(uchardet_new(), uchardet_delete);
     uchardet_handle_data(detector.get(), bytes.data(), bytes.size());
@@ -164,7 +174,12 @@ std::string_view meant_by(std::string_view name, std::string_view bytes) {
         {"ISO-8859-13", "windows-1257"},
         {"ISO-8859-15", "windows-1252"}};
     if (name == "UHC") return "euc-kr";
-    if (std::ranges::none_of(bytes, [](char byte) { return (byte & 0xE0) == 0x80; })) return name;
+    if (std::ranges::none_of(bytes, [](char byte) { return (byte & 0xE0) == 0x80; })) {
+        // Here it is the other way round: in Windows' encoding these would be signs, in ISO's they are the
+        // Polish letters that the two have at different places.
+        bool const has_iso_letters = bytes.find_first_of("\xA1\xA6\xAC\xB1\xB6") != bytes.npos;
+        return has_iso_letters && text::ascii_lower(name) == "windows-1250" ? "iso-8859-2" : name;
+    }
     auto const* const found =
         std::ranges::find(windows_names, name, [](auto const& pair) { return pair.first; });
     return found == std::end(windows_names) ? name : found->second;
@@ -210,6 +225,8 @@ std::expected<DecodedText, SubtitleError> decode_text(std::string bytes,
     if (auto const mark = byte_order_mark(bytes); !mark.empty()) {
         encoding = find_encoding(label_of_mark(mark));
         bytes.erase(0, mark.size());
+    } else if (!encoding) {
+        encoding = unmarked_utf16(bytes);
     }
 
     DecodedText result;

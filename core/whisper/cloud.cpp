@@ -4,6 +4,7 @@
 #include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/base/timecode.h"
 #include "core/ffmpeg/run/runner.h"
 #include "core/files.h"
 #include "core/i18n.h"
@@ -39,14 +40,17 @@ Compression const compressions[] = {
     {{"-c:a", "libopus", "-b:a", "24k", "-vbr", "off", "-f", "ogg"}, {"ogg", "audio/ogg"}},
     {{"-c:a", "libmp3lame", "-b:a", "32k", "-f", "mp3"}, {"mp3", "audio/mpeg"}},
 };
+constexpr std::uint64_t fewest_bytes = 3077; // for a second, in the first of these forms
+constexpr Duration longest_sound = seconds(most_audio / fewest_bytes);
 constexpr cloud::SoundKind uncompressed{"wav", "audio/wav"};
 
 std::unexpected<TranscriptionError> failed(std::string text) {
     return std::unexpected(TranscriptionError(Failed{std::move(text)}));
 }
 
-std::unexpected<TranscriptionError> failed_request(net::client::ClientError const& error) {
-    return failed(providers::text_of(providers::Network{error}, i18n::language()));
+std::unexpected<TranscriptionError> failed(providers::ProviderEntry const& provider,
+                                           providers::ProviderError const& error) {
+    return failed(fmt::format("{}: {}", provider.name, providers::text_of(error, i18n::language())));
 }
 
 std::expected<std::uint64_t, TranscriptionError> size_of(fs::path const& file) {
@@ -98,25 +102,38 @@ key_header(providers::ProviderEntry const& provider, secrets::KeyStore const* ke
     std::optional<SecretText> key;
     if (keys) {
         auto stored = keys->get_key(provider.id, secrets::Prompt::Allowed, token);
-        if (!stored)
-            return failed(
-                fmt::format("the key of {} cannot be read: {}", provider.name, text_of(stored.error())));
+        if (!stored) {
+            logger.warn("cloud: the key of {} cannot be read: {}", provider.name, text_of(stored.error()));
+            return failed(std::string(i18n::tr("Settings.KeyUnavailable")));
+        }
         key = *std::move(stored);
     }
     auto headers = providers::auth_headers(provider, key);
     if (headers) return *std::move(headers);
     if (std::holds_alternative<providers::NoApiKey>(headers.error()))
         return failed(i18n::tr_args("Transcribe.NoApiKey", {provider.name}));
-    return failed("the API key holds characters a header cannot carry");
+    return failed(provider, headers.error());
+}
+
+// The text is for people; what the service itself said helps whoever reads the log.
+std::unexpected<TranscriptionError> refused(providers::ProviderEntry const& provider,
+                                            providers::Refusal const& refusal) {
+    logger.warn("cloud: {} refused the audio with HTTP {}: {}", provider.name, refusal.status,
+                cloud::refusal_sentence(refusal.body));
+    return failed(provider, providers::error_for_status(refusal.status, refusal.body, refusal.retry_after));
 }
 
 // The answer's text.
 std::expected<std::string, TranscriptionError> send(CloudService const& service,
                                                     std::vector<net::client::Header> headers,
                                                     cloud::Form form, CancelToken const& token) {
-    auto const address = net::Url::parse(std::string(providers::trim_trailing_slashes(service.base_url)) +
-                                         "/audio/transcriptions");
-    if (!address) return failed("the transcription address is not a URL: " + address.error().text);
+    auto const& provider = *service.provider;
+    auto const failed_request = [&](net::client::ClientError const& error) {
+        return failed(provider, providers::Network{error});
+    };
+    auto const address = providers::parse_address(
+        std::string(providers::trim_trailing_slashes(service.base_url)) + "/audio/transcriptions");
+    if (!address) return failed(provider, address.error());
     auto const client = net::client::build_client(
         {.max_answer_bytes = most_answer, .overall_timeout = std::chrono::minutes(10)});
     if (!client) return failed_request(client.error());
@@ -127,8 +144,7 @@ std::expected<std::string, TranscriptionError> send(CloudService const& service,
         {.url = *address, .method = "POST", .headers = std::move(headers), .body = std::move(form.body)},
         token);
     if (!answer) return failed_request(answer.error());
-    if (!answer->success())
-        return failed(i18n::tr_args("Transcribe.ServiceRefused", {std::to_string(answer->status())}));
+    if (!answer->success()) return refused(provider, providers::read_refusal(*answer, token));
     auto body = net::client::read_text(*answer, token);
     if (!body) return failed_request(body.error());
     return *std::move(body);
@@ -136,23 +152,33 @@ std::expected<std::string, TranscriptionError> send(CloudService const& service,
 
 } // namespace
 
+std::span<CloudModel const> cloud_models() {
+    static constexpr CloudModel models[] = {{"groq", "whisper-large-v3"}, {"openai", "whisper-1"}};
+    return models;
+}
+
 std::string consent_missing() {
-    auto const setting =
-        i18n::tr_args("Settings.CloudConsent", {providers::catalog::entry_by_id("openai")->name});
+    auto const* const provider = providers::catalog::entry_by_id(cloud_models().front().provider);
+    auto const setting = i18n::tr_args("Settings.CloudConsent", {provider->name});
     return i18n::tr_args("Transcribe.NoConsent", {setting});
 }
 
 std::optional<CloudService> transcription_choice(settings::Settings const& settings) {
-    constexpr std::pair<std::string_view, std::string_view> models[] = {{"openai", "whisper-1"},
-                                                                        {"groq", "whisper-large-v3"}};
     if (!settings.cloud_transcribe_provider) return std::nullopt;
     auto const id = text::trim(*settings.cloud_transcribe_provider);
-    auto const* const known = std::ranges::find(models, id, [](auto const& row) { return row.first; });
-    if (known == std::end(models)) return std::nullopt;
+    auto const known = std::ranges::find(cloud_models(), id, &CloudModel::provider);
+    if (known == cloud_models().end()) return std::nullopt;
     auto const* const provider = providers::catalog::entry_by_id(id);
     auto address = providers::catalog::base_url_for(*provider, settings.ollama_base_url);
     if (!address) return std::nullopt;
-    return CloudService{.provider = provider, .base_url = *std::move(address), .model = known->second};
+    return CloudService{.provider = provider, .base_url = *std::move(address), .model = known->model};
+}
+
+std::expected<void, TranscriptionError> CloudTranscriber::check_length(Duration length) const {
+    if (length <= longest_sound) return {};
+    return failed(i18n::tr_args(
+        "Transcribe.SoundTooLong",
+        {service_.provider->name, media::timecode::format_hms(longest_sound.whole_seconds() / 60 * 60)}));
 }
 
 std::expected<fs::path, TranscriptionError>
@@ -160,11 +186,11 @@ CloudTranscriber::transcribe(TranscriptionRequest const& request, TranscriptionP
                              CancelToken const& token) const try {
     throw_if_cancelled(token);
     TRY(check_language(request.language));
-    if (TRY(size_of(request.media)) == 0) return failed("the extracted audio is empty: nothing was sent");
+    if (TRY(size_of(request.media)) == 0) return failed(std::string(i18n::tr("Transcribe.EmptySound")));
+    auto headers = TRY(key_header(*service_.provider, keys_.get(), token));
     Sound sound{request.media, uncompressed};
     if (ffmpeg_) sound = TRY(compressed(*ffmpeg_, request, progress, token));
     TRY(check_size(sound, service_.provider->name));
-    auto headers = TRY(key_header(*service_.provider, keys_.get(), token));
     auto const bytes = files::read_file(sound.path);
     if (!bytes) return std::unexpected(Io{bytes.error().text()});
 

@@ -9,8 +9,16 @@
 #include "core/whisper/transcriber.h"
 
 #include <memory>
+#include <span>
+#include <string_view>
 
 namespace aiselkwin_core::whisper {
+
+// Who can do it, by the ids of the catalogue. The first one is proposed first.
+struct CloudModel {
+    std::string_view provider, model;
+};
+std::span<CloudModel const> cloud_models();
 
 // A provider that the user agreed to send sound to.
 struct CloudService {
@@ -32,6 +40,7 @@ public:
         : service_(std::move(service)), keys_(std::move(keys)), ffmpeg_(std::move(ffmpeg)) {}
     [[nodiscard]] std::string_view name() const override { return "cloud-api"; }
     [[nodiscard]] bool is_available() const override { return true; }
+    [[nodiscard]] std::expected<void, TranscriptionError> check_length(Duration length) const override;
     [[nodiscard]] std::expected<std::filesystem::path, TranscriptionError>
     transcribe(TranscriptionRequest const& request, TranscriptionProgress const& progress,
                CancelToken const& token) const override;

@@ -7,6 +7,7 @@
 #include "core/files.h"
 #include "core/subtitles/ops.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace aiselkwin_core::whisper {
@@ -16,6 +17,15 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::whisper::ffmpeg_filter"};
+
+// By default the filter cuts the sound every three seconds, in the middle of words.
+constexpr Duration heard_at_once = seconds(30);
+
+// ffmpeg counts the sound that the filter has taken in, and the filter listens to it only then.
+std::optional<double> recognised(std::optional<double> taken_in, std::optional<Duration> length) {
+    if (!taken_in || !length || *length <= heard_at_once) return std::nullopt;
+    return std::max(*taken_in - heard_at_once.seconds() / length->seconds(), 0.0);
+}
 
 std::string escaped(std::string_view value, std::string_view special) {
     constexpr std::string_view blanks = " \t\n\v\f\r";
@@ -46,16 +56,20 @@ FfmpegWhisperTranscriber::transcribe(TranscriptionRequest const& request,
     // result.
     auto const folder = media.parent_path();
     files::Temporary const transcript(folder / files::free_output_name(folder, "heard.srt"));
-    // By default the filter cuts the sound every three seconds, in the middle of words.
-    auto filter = fmt::format("whisper=model={}:language={}:destination={}:format=srt:queue=30",
+    auto filter = fmt::format("whisper=model={}:language={}:destination={}:format=srt:queue={}",
                               escape_value(path_parts::absolute(model->path).native()),
-                              request.language.value_or("auto"), escape_value(transcript.path().native()));
+                              request.language.value_or("auto"), escape_value(transcript.path().native()),
+                              heard_at_once.whole_seconds());
     auto const run = ffmpeg::run::run_filter(
         {.command = ffmpeg::run::PlainJob{media, {"-vn", "-af", std::move(filter), "-f", "null"}},
          .ffmpeg = ffmpeg_,
          .output = transcript.path(),
          .expected_length = request.duration},
-        {.progress = [&](ffmpeg::run::ProgressUpdate const& update) { progress(update.fraction); }}, token);
+        {.progress =
+             [&](ffmpeg::run::ProgressUpdate const& update) {
+                 progress(recognised(update.fraction, request.duration));
+             }},
+        token);
     if (!run && std::holds_alternative<ffmpeg::run::WasCancelled>(run.error()))
         return std::unexpected(WasCancelled{});
     if (!run) return std::unexpected(RunFailed{run.error()});

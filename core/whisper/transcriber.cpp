@@ -55,9 +55,10 @@ std::expected<void, TranscriptionError> check_language(std::optional<std::string
 
 std::expected<fs::path, TranscriptionError> write_subtitles(subtitles::SubtitleDocument document,
                                                             fs::path const& media) {
-    if (document.cues.empty()) return std::unexpected(NoSubtitles{});
     for (auto& cue : document.cues) // speech models begin each line with a blank
         cue.text = std::string(text::trim(cue.text));
+    std::erase_if(document.cues, [](auto const& cue) { return cue.text.empty(); });
+    if (document.cues.empty()) return std::unexpected(NoSubtitles{});
     auto const folder = media.parent_path();
     auto path = folder / files::free_output_name(folder, "transcript.srt");
     if (auto const written = files::create_file(path, subtitles::formats::write_text(document)); !written)
@@ -81,7 +82,7 @@ std::expected<fs::path, TranscriptionError> output_name(fs::path const& subtitle
         if (moved) return candidate;
         if (moved.error().code != EEXIST) return std::unexpected(Io{moved.error().text()});
     }
-    return std::unexpected(Io{"no free subtitle name beside the video"});
+    return std::unexpected(Io{std::string(i18n::tr("Transcribe.NoFreeName"))});
 }
 
 } // namespace aiselkwin_core::whisper

@@ -53,6 +53,8 @@ public:
     virtual ~Transcriber() = default;
     [[nodiscard]] virtual std::string_view name() const = 0;
     [[nodiscard]] virtual bool is_available() const = 0;
+    // Asked before anything is done for a film that is too long for this engine.
+    [[nodiscard]] virtual std::expected<void, TranscriptionError> check_length(Duration) const { return {}; }
     // Blocks until there is a SubRip file beside the media, and gives its path. A cancelled one leaves
     // nothing there and answers WasCancelled: at once, or within two seconds while ffmpeg runs.
     [[nodiscard]] virtual std::expected<std::filesystem::path, TranscriptionError>

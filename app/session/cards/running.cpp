@@ -134,6 +134,8 @@ bool Cards::is_outdated(ActionCard& card) {
 void Cards::approve(ActionCard& card, bool may_replace) {
     leave_preview(card.id);
     if (is_outdated(card)) return;
+    if (auto* const speech = std::get_if<card_kind::Transcription>(&card.kind))
+        speech->audio_stream = audio_stream_;
     auto start = [this, id = card.id, may_replace] { return start_work(*at(id), may_replace); };
     card.phase = card_phase::Working{{&queue_, queue_.add(job_of(card), std::move(start))}};
     follow_jobs();
@@ -192,6 +194,7 @@ std::expected<jobs::RunningWork, std::string> Cards::work_of(ActionCard const& c
         [&](card_kind::Transcription const& speech) -> Work {
             jobs::TranscriptionRequest request{
                 .video = film.path(),
+                .audio_stream = speech.audio_stream,
                 .model = speech.model,
                 .language = speech.language,
                 .video_length = length,

@@ -11,6 +11,7 @@ namespace AiSelkwin::shell {
 using core::i18n::tr;
 
 void App::open_settings(core::chat::SettingsTab tab) {
+    settings_page_.know_ffmpeg(player_.state().ffmpeg);
     settings_page_.open(tab);
     context_.repaint();
 }

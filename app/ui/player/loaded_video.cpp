@@ -1,5 +1,9 @@
 #include "app/ui/player/loaded_video.h"
 
+#include "core/base/path_parts.h"
+
+#include <algorithm>
+
 namespace AiSelkwin::ui {
 
 using namespace aiselkwin_core;
@@ -25,6 +29,13 @@ void LoadedVideo::select_subtitle(std::optional<std::size_t> choice) {
         });
 }
 
+void LoadedVideo::forget_files(std::filesystem::path const& removed) {
+    gone.push_back(removed);
+    tracks.drop_files(removed);
+    select_subtitle(tracks.selected_subtitle); // what is still being loaded may have another number now
+    suggest();
+}
+
 void LoadedVideo::take_in_answers(Wake const& wake) {
     tasks.take_in();
     if (!has_picture()) sound_shape.update(playback.controller().media(), wake);
@@ -35,6 +46,11 @@ void LoadedVideo::suggest() {
     chips_language = i18n::language();
     auto names = film->beside.included;
     names.insert(names.end(), film->beside.pending.begin(), film->beside.pending.end());
+    std::erase_if(names, [&](std::string const& name) {
+        return std::ranges::any_of(gone, [&](auto const& removed) {
+            return path_parts::is_inside(path_parts::with_file_name(film->path(), name), removed);
+        });
+    });
     for (auto const& track : tracks.subtitles) // also those that were made since the film was opened
         if (auto const* const file = std::get_if<player::ExternalFile>(&track.source))
             names.push_back(file->path.native());

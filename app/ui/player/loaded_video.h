@@ -24,6 +24,7 @@ struct LoadedVideo {
 
     aiselkwin_core::player::markers::Markers markers{}; // in their order, when both are set
     std::vector<SuggestionChip> chips{};
+    std::vector<std::filesystem::path> gone{}; // since the film was opened
     aiselkwin_core::i18n::Lang chips_language{};
 
     [[nodiscard]] bool has_picture() const { return playback.controller().media().has_picture; }
@@ -31,6 +32,7 @@ struct LoadedVideo {
     [[nodiscard]] aiselkwin_core::Duration position() const { return playback.controller().position(); }
 
     void select_subtitle(std::optional<std::size_t> choice);
+    void forget_files(std::filesystem::path const& gone);   // one, or a folder, that is in the trash
     void take_in_answers(aiselkwin_core::Wake const& wake); // once a frame
     void suggest(); // the chips anew, in the language of the interface
 };

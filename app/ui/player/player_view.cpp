@@ -65,6 +65,8 @@ session::PlayerState PlayerView::state() const {
     auto const labels = tracks();
     state.markers = loaded_->markers;
     state.audio_tracks = labels.audio_labels;
+    if (!state.audio_tracks.empty())
+        state.audio_stream = loaded_->tracks.audio[loaded_->tracks.selected_audio].stream;
     state.subtitle_tracks = labels.subtitle_labels;
     return state;
 }

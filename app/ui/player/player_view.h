@@ -101,6 +101,7 @@ public:
     // opened is kept for it.
     bool load_subtitle_file(std::filesystem::path const& file,
                             std::optional<std::filesystem::path> const& made_for = {});
+    void forget_files(std::filesystem::path const& gone); // that the film showed, or that lay beside it
     void set_timeline_marks(std::filesystem::path const& video, std::vector<TimelineMark> marks);
     [[nodiscard]] std::vector<SuggestionChip> const& chips() const; // none without a video
 

@@ -49,6 +49,7 @@ void SettingsPage::open(Tab tab) {
         fill();
     }
     if (tab == Tab::About) updates_->forget_answer();
+    if (tab == Tab::Transcription) transcription_.look_at(ffmpeg_);
     open_ = true;
     tab_ = tab;
 }

@@ -9,6 +9,7 @@
 #include "app/ui/settings/updates.h"
 #include "core/chat/ui_command.h"
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -25,6 +26,7 @@ public:
         : store_(&store), keys_(&keys), updates_(&updates), general_(store, wishes),
           provider_(keys, wake, std::move(provider_address)), transcription_(wake) {}
 
+    void know_ffmpeg(std::optional<std::filesystem::path> ffmpeg) { ffmpeg_ = std::move(ffmpeg); }
     void open(Tab tab); // one that is open only changes its tab
     void close();
     [[nodiscard]] bool is_open() const { return open_; }
@@ -44,6 +46,7 @@ private:
     SettingsStore* store_;
     ApiKeys* keys_;
     Updates* updates_;
+    std::optional<std::filesystem::path> ffmpeg_; // none: not found
     bool open_ = false;
     Tab tab_ = Tab::General;
     std::string_view status_;                     // of the last Save, as the key of an interface text

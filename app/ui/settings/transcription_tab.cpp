@@ -8,8 +8,10 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/catalog/slot.h"
 #include "core/i18n.h"
 #include "core/providers/catalog.h"
+#include "core/whisper/cloud.h"
 
 #include <algorithm>
 #include <array>
@@ -40,10 +42,12 @@ void TranscriptionTab::open(core::settings::Settings const& settings) {
     auto const* const language = std::ranges::find(languages, settings.transcribe_language.value_or("auto"));
     language_ = language == languages.end() ? 0 : static_cast<std::size_t>(language - languages.begin());
 
-    auto const cloud = core::text::trim(settings.cloud_transcribe_provider.value_or(""));
-    cloud_agreed_ = cloud == "openai" || cloud == "groq";
-    bool const groq = cloud_agreed_ ? cloud == "groq" : core::text::trim(settings.active_provider) == "groq";
-    cloud_provider_ = groq ? "groq" : "openai";
+    auto const services = core::whisper::cloud_models();
+    auto const allowed = settings.cloud_transcribe_provider.value_or("");
+    auto const service =
+        std::ranges::find(services, core::text::trim(allowed), &core::whisper::CloudModel::provider);
+    cloud_agreed_ = service != services.end();
+    cloud_service_ = cloud_agreed_ ? static_cast<std::size_t>(service - services.begin()) : 0;
     look_for_models();
 }
 
@@ -58,7 +62,20 @@ void TranscriptionTab::write_to(core::settings::Settings& settings) const {
     settings.whisper_model_name = models_[chosen_].file;
     settings.transcribe_language =
         language_ == 0 ? std::nullopt : std::optional<std::string>(languages.at(language_));
-    settings.cloud_transcribe_provider = cloud_agreed_ ? std::optional(cloud_provider_) : std::nullopt;
+    settings.cloud_transcribe_provider.reset();
+    if (cloud_agreed_)
+        settings.cloud_transcribe_provider = core::whisper::cloud_models()[cloud_service_].provider;
+}
+
+void TranscriptionTab::look_at(std::optional<std::filesystem::path> const& ffmpeg) {
+    if (!ffmpeg) return;
+    tasks_.start(
+        "slk-speech-filter",
+        [ffmpeg = *ffmpeg](core::CancelToken const&) {
+            auto const catalog = core::ffmpeg::catalog::CatalogSlot().of(ffmpeg);
+            return catalog->filters.empty() || catalog->has_filter("whisper"); // empty: it did not answer
+        },
+        [this](std::optional<bool> listens) { ffmpeg_listens_ = listens.value_or(true); });
 }
 
 void TranscriptionTab::download() {
@@ -94,7 +111,11 @@ void TranscriptionTab::cancel() {
 void TranscriptionTab::show(gui::Ui& area) {
     card(area, "transcription", [&](gui::Ui& inside) {
         show_model(row(inside, "model"));
+        if (!ffmpeg_listens_)
+            widgets::add_small_widget(inside, tr("Settings.ModelsOfNoUse"),
+                                      theme::palette_for(inside.context()).danger);
         show_language(row(inside, "language"));
+        show_service(row(inside, "service"));
         show_consent(row(inside, "consent"));
         show_status(inside);
     });
@@ -128,8 +149,19 @@ void TranscriptionTab::show_language(gui::Ui row) {
     language_ = picked.value_or(language_);
 }
 
+void TranscriptionTab::show_service(gui::Ui row) {
+    std::vector<std::string> items;
+    for (auto const& service : core::whisper::cloud_models())
+        items.emplace_back(core::providers::catalog::entry_by_id(service.provider)->name);
+    widgets::themed_label(row, tr("Settings.CloudService"), label_width);
+    auto const picked = widgets::dropdown_list(row, tr("Settings.CloudService"), cloud_service_, items,
+                                               widgets::dropdown_width(row.context(), items));
+    cloud_service_ = picked.value_or(cloud_service_);
+}
+
 void TranscriptionTab::show_consent(gui::Ui row) {
-    auto const* const provider = core::providers::catalog::entry_by_id(cloud_provider_);
+    auto const* const provider =
+        core::providers::catalog::entry_by_id(core::whisper::cloud_models()[cloud_service_].provider);
     auto const question = tr_args("Settings.CloudConsent", {provider->name});
     auto const ink = theme::palette_for(row.context()).ink_2;
     if (widgets::switch_with_text(row, question, cloud_agreed_, gui::body(14), ink).changed)

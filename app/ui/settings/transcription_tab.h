@@ -27,6 +27,7 @@ public:
         : models_(models), tasks_(std::move(wake)) {}
 
     void open(core::settings::Settings const& settings);
+    void look_at(std::optional<std::filesystem::path> const& ffmpeg); // whether it can use a speech model
     void take_in() { tasks_.take_in(); }
     void show(gui::Ui& area);
     void write_to(core::settings::Settings& settings) const;
@@ -47,6 +48,7 @@ private:
     void cancel();
     void show_model(gui::Ui row);
     void show_language(gui::Ui row);
+    void show_service(gui::Ui row);
     void show_consent(gui::Ui row);
     void show_status(gui::Ui& card) const;
 
@@ -55,8 +57,9 @@ private:
     std::vector<bool> installed_; // of each model
     std::size_t chosen_ = 0;      // of the models
     std::size_t language_ = 0;
-    std::string cloud_provider_ = "openai";
+    std::size_t cloud_service_ = 0; // of those that can transcribe
     bool cloud_agreed_ = false;
+    bool ffmpeg_listens_ = true; // until it is known that it cannot
     DownloadStatus status_;
     core::runtime::Tasks tasks_;
 };

@@ -2,6 +2,8 @@
 
 #include "core/ffmpeg/run/runner.h"
 
+#include <fmt/format.h>
+
 namespace aiselkwin_core::ffmpeg::run {
 
 namespace {
@@ -10,15 +12,16 @@ class FfmpegSoundExtractor : public SoundExtractor {
 public:
     explicit FfmpegSoundExtractor(std::filesystem::path ffmpeg) : ffmpeg_(std::move(ffmpeg)) {}
 
-    std::expected<void, RunError> extract_wav(std::filesystem::path const& input,
-                                              std::filesystem::path const& output,
+    std::expected<void, RunError> extract_wav(SoundSource const& source, std::filesystem::path const& output,
                                               std::optional<Duration> expected_length,
                                               std::function<void(std::optional<double>)> const& progress,
                                               CancelToken const& cancel) const override {
         // Where the sound begins after the picture, silence keeps the words at their time.
-        PlainJob const sound{input,
-                             {"-vn", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar", "16000",
-                              "-c:a", "pcm_s16le", "-f", "wav"}};
+        // The mark behind the stream leaves it to ffmpeg to say that a film has no sound at all.
+        PlainJob const sound{source.file,
+                             {"-map", fmt::format("0:a:{}?", source.audio_stream), "-af",
+                              "aresample=async=1:first_pts=0", "-ac", "1", "-ar", "16000", "-c:a",
+                              "pcm_s16le", "-f", "wav"}};
         auto const written =
             run_job({.command = sound,
                      .ffmpeg = ffmpeg_,

@@ -7,6 +7,7 @@
 #include "core/base/duration.h"
 #include "core/ffmpeg/run/job.h"
 
+#include <cstdint>
 #include <expected>
 #include <filesystem>
 #include <functional>
@@ -15,13 +16,18 @@
 
 namespace aiselkwin_core::ffmpeg::run {
 
+struct SoundSource {
+    std::filesystem::path file;
+    std::uint32_t audio_stream = 0; // among its audio streams
+};
+
 class SoundExtractor {
 public:
     virtual ~SoundExtractor() = default;
     // Replaces an earlier file at `output`. Progress is told on the calling thread, as a fraction when the
     // expected length is known.
     [[nodiscard]] virtual std::expected<void, RunError>
-    extract_wav(std::filesystem::path const& input, std::filesystem::path const& output,
+    extract_wav(SoundSource const& source, std::filesystem::path const& output,
                 std::optional<Duration> expected_length,
                 std::function<void(std::optional<double>)> const& progress,
                 CancelToken const& cancel) const = 0;

@@ -28,47 +28,74 @@ std::string shown_text(whisper::TranscriptionError const& error) {
     return match(
         error, [](whisper::EngineUnavailable) { return shown("Action.NoTranscriptionEngine"); },
         [](whisper::WasCancelled) { return shown("Action.TranscriptionCancelled"); },
+        [](whisper::RunFailed const& failed) {
+            return i18n::tr_args("Transcribe.Failed", {retry::failure_text(failed.reason)});
+        },
         [](auto const& other) { return text_of(other); });
 }
 
-// The subtitles' place beside the video, or the text of a failure.
-std::expected<fs::path, std::string> transcribe(TranscriptionRequest const& request,
-                                                Sender<WorkMessage> const& messages,
-                                                CancelToken const& cancel) {
+struct Failure {
+    std::string text; // for the card
+    std::optional<RunFailed> ffmpeg{};
+};
+
+// What ffmpeg printed, where it was ffmpeg that failed.
+std::optional<RunFailed> details_of(ffmpeg::run::RunError const& error) {
+    auto const* const failed = std::get_if<ffmpeg::run::Failed>(&error);
+    return failed ? std::optional(RunFailed{text_of(error), failed->lines}) : std::nullopt;
+}
+
+Failure failure_of(whisper::TranscriptionError const& error) {
+    auto const* const run = std::get_if<whisper::RunFailed>(&error);
+    return {shown_text(error), run ? details_of(run->reason) : std::nullopt};
+}
+
+// The subtitles' place beside the video.
+std::expected<fs::path, Failure> transcribe(TranscriptionRequest const& request,
+                                            Sender<WorkMessage> const& messages, CancelToken const& cancel) {
     auto const tell = [&](TranscriptionPhase phase) {
         return [&messages, phase](std::optional<double> fraction) {
             messages.send(TranscriptionProgress{phase, fraction});
         };
     };
-    if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelledNothingRun"));
+    auto const failed = [](std::string text) { return std::unexpected(Failure{std::move(text)}); };
+    if (cancel.stop_requested()) return failed(shown("Action.TranscriptionCancelledNothingRun"));
     ffmpeg::run::remove_leftovers(request.video.parent_path());
     auto made_folder = ffmpeg::run::make_work_folder(request.video, "transcribe");
     if (!made_folder) {
         auto const& error = made_folder.error();
         auto const reason = error.code == EEXIST ? shown("Action.NoFreeWorkFolder") : error.text;
-        return std::unexpected(i18n::tr_args("Action.TranscriptionNotPrepared", {reason}));
+        return failed(i18n::tr_args("Action.TranscriptionNotPrepared", {reason}));
     }
     files::Temporary const folder(*std::move(made_folder)); // for the sound and whatever the engine writes
     auto const sound = folder.path() / "audio.wav";
 
     auto const extracting = tell(TranscriptionPhase::Extracting);
     extracting(0);
-    auto const extracted =
-        request.extractor->extract_wav(request.video, sound, request.video_length, extracting, cancel);
-    if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelled"));
+    auto const extracted = request.extractor->extract_wav({request.video, request.audio_stream}, sound,
+                                                          request.video_length, extracting, cancel);
+    if (cancel.stop_requested()) return failed(shown("Action.TranscriptionCancelled"));
     if (!extracted)
         return std::unexpected(
-            i18n::tr_args("Action.AudioNotExtracted", {retry::failure_text(extracted.error())}));
+            Failure{i18n::tr_args("Action.AudioNotExtracted", {retry::failure_text(extracted.error())}),
+                    details_of(extracted.error())});
 
     auto const recognising = tell(TranscriptionPhase::Recognising);
     recognising(0);
     auto const made = request.engines.front()->transcribe(
         {sound, request.model, request.language, request.video_length}, recognising, cancel);
-    if (!made) return std::unexpected(shown_text(made.error()));
-    if (cancel.stop_requested()) return std::unexpected(shown("Action.TranscriptionCancelled"));
+    if (!made) return std::unexpected(failure_of(made.error()));
+    if (cancel.stop_requested()) return failed(shown("Action.TranscriptionCancelled"));
     auto placed = whisper::output_name(*made, request.video, request.language);
-    if (!placed) return std::unexpected(shown_text(placed.error()));
+    if (!placed) return std::unexpected(failure_of(placed.error()));
     return *std::move(placed);
+}
+
+WorkResult result_of(std::expected<fs::path, Failure> const& output) {
+    if (output) return created_result(kind, *output);
+    auto result = failed_result(kind, output.error().text);
+    result.ffmpeg_failure = output.error().ffmpeg;
+    return result;
 }
 
 } // namespace
@@ -78,11 +105,12 @@ std::expected<RunningWork, std::string> start_transcription(TranscriptionRequest
     engines.erase(engines.begin(),
                   std::ranges::find_if(engines, [](auto const& e) { return e->is_available(); }));
     if (engines.empty()) return std::unexpected(whisper::consent_missing());
+    if (request.video_length)
+        if (auto const takes = engines.front()->check_length(*request.video_length); !takes)
+            return std::unexpected(shown_text(takes.error()));
     return start_work(kind, "slk-transcribe", "Action.TranscriptionNotStarted", std::move(wake),
                       [request = std::move(request)](auto const& messages, auto const& cancel) {
-                          auto const output = transcribe(request, messages, cancel);
-                          messages.send(output ? created_result(kind, *output)
-                                               : failed_result(kind, output.error()));
+                          messages.send(result_of(transcribe(request, messages, cancel)));
                       });
 }
 

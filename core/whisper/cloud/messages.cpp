@@ -3,12 +3,13 @@
 #include "core/base/json.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/i18n.h"
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <iterator>
 #include <nlohmann/json.hpp>
 #include <unistd.h>
@@ -52,14 +53,22 @@ Form upload_form(std::string_view sound, SoundKind const& kind, std::string_view
     return {.content_type = "multipart/form-data; boundary=" + boundary, .body = std::move(body)};
 }
 
-std::expected<subtitles::SubtitleDocument, std::string> read_segments(std::string_view answer) {
-    if (!text::is_valid_utf8(answer))
-        return std::unexpected("the transcription service answered text that is not UTF-8");
+std::string refusal_sentence(std::string_view answer) {
+    constexpr std::size_t enough = 300;
     auto const value = json::parse(answer, json::DuplicateKeys::LastWins);
-    if (!value) return std::unexpected("the transcription service answered something that is not JSON");
+    auto const message =
+        json::as_text(json::member(json::member(value ? &*value : nullptr, "error"), "message"));
+    auto const words = text::words(message ? *message : answer);
+    return std::string(text::first_characters(fmt::to_string(fmt::join(words, " ")), enough));
+}
+
+std::expected<subtitles::SubtitleDocument, std::string> read_segments(std::string_view answer) {
+    auto const unreadable = [](std::string_view key) { return std::unexpected(std::string(i18n::tr(key))); };
+    if (!text::is_valid_utf8(answer)) return unreadable("Transcribe.AnswerNotUtf8");
+    auto const value = json::parse(answer, json::DuplicateKeys::LastWins);
+    if (!value) return unreadable("Transcribe.AnswerNotJson");
     auto const* const segments = json::member(*value, "segments");
-    if (!segments || !segments->is_array())
-        return std::unexpected("the transcription service answered no segments");
+    if (!segments || !segments->is_array()) return unreadable("Transcribe.AnswerWithoutSegments");
 
     subtitles::SubtitleDocument document;
     for (auto const& segment : *segments) {

@@ -100,7 +100,7 @@ TEST_F(CardKinds, TranscribesWhereSomebodyCan) {
     EXPECT_EQ(card(id).command_line, "Whisper · de");
     // This ffmpeg has no speech filter: no model is fetched for it.
     EXPECT_EQ(settled(id), "Ready");
-    EXPECT_THAT(run(id), HasSubstr("« Allow sending the audio to OpenAI for the transcription » is off"));
+    EXPECT_THAT(run(id), HasSubstr("« Allow sending the audio to Groq for the transcription » is off"));
 }
 
 TEST_F(CardKinds, SendsSoundOnlyToWhomTheSettingsName) {
@@ -108,11 +108,13 @@ TEST_F(CardKinds, SendsSoundOnlyToWhomTheSettingsName) {
     server.answer("/v1/audio/transcriptions",
                   {.body = R"({"segments":[{"start":0,"end":1,"text":"Good evening"}]})"});
     auto const id = propose(R"({"action":"transcribe","language":"en"})");
+    player.audio_stream = 1;
     EXPECT_EQ(settled(id), "Ready");
     choices = {.speech = {},
                .transcriber = core::whisper::CloudService{core::providers::catalog::entry_by_id("groq"),
                                                           server.url("/v1/"), "whisper-large-v3"}};
     EXPECT_EQ(run(id), R"(Done("film.en.srt"))");
+    EXPECT_EQ(card(id).as<card_kind::Transcription>()->audio_stream, 1U) << "what is heard at the click";
     EXPECT_THAT(aiselkwin_tests::read_file(folder.path() / "film.en.srt"), HasSubstr("Good evening"));
 }
 

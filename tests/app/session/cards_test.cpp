@@ -44,6 +44,8 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
     EXPECT_TRUE(until([&] { return notes.size() == 2; }));
     EXPECT_EQ(notes.back(), "1 file(s) sent to the trash.");
     EXPECT_THAT(files(), ElementsAre("film.mp4"));
+    ASSERT_TRUE(wish<wish::FileMoved>()); // whoever shows the file lets go of it
+    EXPECT_EQ(wish<wish::FileMoved>()->from, folder.path() / "short.mp4");
     EXPECT_EQ(done.is_there, false);
     EXPECT_EQ(cards.created_files_text(), "");
 }

@@ -152,6 +152,41 @@ TEST(PlayerView, KeepsASubtitleFileForTheVideoThatIsBeingOpened) {
     })) << "it has some now";
 }
 
+// An undo takes them away while they are on the picture, or one of them while another is.
+TEST(PlayerView, ForgetsSubtitlesThatWentToTheTrash) {
+    TemporaryFolder const folder;
+    auto const film = folder.path() / "film.mp4";
+    std::filesystem::copy_file(small_film(), film);
+    auto const beside = folder.file("film.srt", "1\n00:00:00,000 --> 00:00:02,000\nGood evening\n");
+    auto const made = folder.file("film.fr.srt", "1\n00:00:00,000 --> 00:00:02,000\nBonsoir\n");
+    PlayerScreen screen;
+    screen.open(film);
+    screen.player.load_subtitle_file(beside);
+    screen.player.load_subtitle_file(made);
+    screen.until([&] { return screen.shows("Bonsoir"); });
+    screen.player.forget_files(beside);
+    screen.frame();
+    EXPECT_TRUE(screen.shows("Bonsoir"));
+    auto const offered = [&] { return screen.player.chips().front().key == "Suggestions.GenerateSubtitles"; };
+    EXPECT_FALSE(offered());
+    screen.player.forget_files(made);
+    screen.frame();
+    EXPECT_FALSE(screen.shows("Bonsoir"));
+    EXPECT_TRUE(screen.player.loaded()->tracks.subtitles.empty());
+    EXPECT_TRUE(offered());
+}
+
+TEST(PlayerView, TellsWhichSoundIsHeard) {
+    auto const film = small_film().native();
+    PlayerScreen screen;
+    screen.open(
+        aiselkwin_tests::media("two-tracks.mkv", {"-i", film, "-map", "0", "-map", "0:a", "-c", "copy"}));
+    EXPECT_EQ(screen.player.state().audio_stream, 0);
+    screen.player.route_command(transport::AudioTrack{1});
+    screen.frame();
+    EXPECT_EQ(screen.player.state().audio_stream, 1);
+}
+
 TEST(PlayerView, KeepsTheMarkersInOrder) {
     PlayerScreen screen;
     screen.open(small_film(), {transport::Seek{seconds(1)}, transport::MarkIn{}, transport::MarkOut{}});

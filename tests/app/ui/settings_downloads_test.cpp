@@ -80,6 +80,39 @@ TEST_F(SpeechModels, ThatAreNotWhatTheyShouldBeAreNotKept) {
     EXPECT_TRUE(fs::is_empty(folder.path()));
 }
 
+TEST_F(SpeechModels, AreSaidToBeOfNoUseToAnFfmpegWithoutTheFilter) {
+    auto const line = tr("Settings.ModelsOfNoUse");
+    std::string const others = R"(case "$*" in *-filters*) echo " ... aresample A->A Resample";)";
+    tab.look_at(folder.program("plain/ffmpeg", others + "; esac"));
+    screen.until([&] { return screen.shows(line); });
+    tab.look_at(folder.program("listens/ffmpeg", others + R"(echo " ... whisper A->A Transcribe";; esac)"));
+    screen.until([&] { return !screen.shows(line); });
+}
+
+// Whatever answers the conversation: the sound goes to the service that the user names.
+TEST_F(SpeechModels, AreNotNeededWhereTheUserAllowsACloudService) {
+    auto const consent = [](std::string_view name) { return tr_args("Settings.CloudConsent", {name}); };
+    auto const allowed = [&] {
+        core::settings::Settings settings;
+        tab.write_to(settings);
+        return settings.cloud_transcribe_provider;
+    };
+    EXPECT_EQ(allowed(), std::nullopt);
+    screen.click(consent("Groq"));
+    EXPECT_EQ(allowed(), "groq");
+    screen.click(tr("Settings.CloudService"));
+    screen.frame();
+    screen.click("OpenAI");
+    screen.frame();
+    EXPECT_TRUE(screen.shows(consent("OpenAI")));
+    EXPECT_EQ(allowed(), "openai");
+
+    core::settings::Settings stored;
+    stored.cloud_transcribe_provider = " openai ";
+    tab.open(stored);
+    EXPECT_EQ(allowed(), "openai");
+}
+
 // It installs a server that notes that it was started.
 constexpr std::string_view installer = R"(
 mkdir -p "$HOME/.local/bin"

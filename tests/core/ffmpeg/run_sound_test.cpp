@@ -71,9 +71,9 @@ TEST(SoundExtraction, WritesWhatSpeechEnginesRead) {
     auto const wav = folder.file("audio.wav", "earlier");
     auto const extractor = extract_wav_for_transcription("ffmpeg");
     std::optional<double> last;
-    auto const extract = [&](std::filesystem::path const& film) {
-        auto const done =
-            extractor->extract_wav(film, wav, seconds(2), [&](auto fraction) { last = fraction; }, {});
+    auto const extract = [&](std::filesystem::path const& film, std::uint32_t stream = 0) {
+        auto const done = extractor->extract_wav({film, stream}, wav, seconds(2),
+                                                 [&](auto fraction) { last = fraction; }, {});
         return done ? "" : text_of(done.error());
     };
     EXPECT_TRUE(extract(aiselkwin_tests::silent_film()).starts_with("ffmpeg exited with code 1 ("));
@@ -92,6 +92,11 @@ TEST(SoundExtraction, WritesWhatSpeechEnginesRead) {
                                                           "0:v", "-map", "1:a", "-c", "copy"})),
               "");
     EXPECT_NEAR(probe::probe_media_info("ffprobe", wav)->duration.seconds(), 2.5, 0.1);
+
+    auto const dubbed = aiselkwin_tests::media(
+        "dubbed.mkv", {"-i", film, "-t", "1", "-i", film, "-map", "0", "-map", "1:a", "-c", "copy"});
+    EXPECT_EQ(extract(dubbed, 1), "");
+    EXPECT_NEAR(probe::probe_media_info("ffprobe", wav)->duration.seconds(), 1, 0.1);
 }
 
 } // namespace

@@ -44,10 +44,11 @@ private:
 class ScriptedSound : public ffmpeg::run::SoundExtractor {
 public:
     explicit ScriptedSound(bool works) : works_(works) {}
-    std::expected<void, ffmpeg::run::RunError> extract_wav(fs::path const&, fs::path const& output,
-                                                           std::optional<Duration>,
+    std::expected<void, ffmpeg::run::RunError> extract_wav(ffmpeg::run::SoundSource const& source,
+                                                           fs::path const& output, std::optional<Duration>,
                                                            std::function<void(std::optional<double>)> const&,
                                                            CancelToken const&) const override {
+        EXPECT_EQ(source.audio_stream, 3U);
         if (!works_)
             return std::unexpected(ffmpeg::run::Failed{{"Output file #0 does not contain any stream"}, 1});
         std::ofstream(output) << "sound";
@@ -71,16 +72,19 @@ TEST(Transcription, PlacesWhatTheFirstEngineHears) {
         bool const sound = script.sound;
         engines.push_back(std::make_unique<ScriptedEngine>(std::move(script)));
         auto work = start_transcription({.video = film,
+                                         .audio_stream = 3,
                                          .language = "fr",
                                          .extractor = std::make_unique<ScriptedSound>(sound),
                                          .engines = std::move(engines)});
         if (!work) return work.error();
         auto const* const result =
             work->wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(60));
-        return result ? result->text : "still running";
+        if (!result) return "still running";
+        EXPECT_EQ(result->ffmpeg_failure.has_value(), !sound) << "its lines are for the card's details";
+        return result->text;
     };
     EXPECT_TRUE(transcribe({.available = false})
-                    .contains("« Allow sending the audio to OpenAI for the transcription » is off"));
+                    .contains("« Allow sending the audio to Groq for the transcription » is off"));
     EXPECT_EQ(transcribe({.sound = false}),
               "the audio could not be extracted: The file holds no audio or video stream to work on.");
     EXPECT_EQ(transcribe({.subtitles = std::unexpected(whisper::NoSubtitles())}),

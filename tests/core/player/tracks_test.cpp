@@ -56,6 +56,12 @@ TEST(Tracks, AChoiceThatCannotBeShownIsNone) {
     EXPECT_THAT(failure, testing::Optional(testing::HasSubstr("No such file")));
     EXPECT_EQ(tracks.selected_subtitle, std::nullopt);
     EXPECT_EQ(tracks.store_cues(9, std::unexpected("late")), std::nullopt);
+
+    aiselkwin_tests::TemporaryFolder const folder;
+    for (auto const* const text : {"", "{25}{75}Another format", "1\n00:00:01,000 --> 00:00:02,000\n \n"})
+        EXPECT_FALSE(
+            tracks::extract_subtitle_track(ExternalFile{folder.file("film.srt", text)}, "ffmpeg", "film.mkv"))
+            << text;
 }
 
 TEST(Tracks, ComeOutOfTheFilm) {

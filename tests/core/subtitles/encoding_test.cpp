@@ -20,6 +20,8 @@ TEST(Encoding, EvidenceInItsOrder) {
         {"\xEF\xBB\xBF\xC3\xA9", "windows-1252", "é", "UTF-8"}, // the mark wins over the name
         {"\xFF\xFE\x3D\xD8\x00\xDEx\0"sv, {}, "😀x", "UTF-16LE"},
         {"\xFE\xFF\0x"sv, {}, "x", "UTF-16BE"},
+        {"1\0\n\0\x41\x01\n\0"sv, {}, "1\nŁ\n", "UTF-16LE"}, // valid UTF-8, too, but for its NULs
+        {"\0001\0\n\x30\0\0\n"sv, {}, "1\n\u3000\n", "UTF-16BE"},
         {"a\r\nb\rc\n", " UTF-8 ", "a\nb\nc\n", "UTF-8"},
         {"\xC3\xA9", {}, "é", "UTF-8"},
         {"one\r\r\n\r\r\ntwo\r\rthree", {}, "one\n\ntwo\n\nthree", "UTF-8"},
@@ -84,6 +86,8 @@ TEST(Encoding, OldFilesAreGuessed) {
         {"CP1252", {"Bonjour, ça va ?", "Je ne sais pas ce qui s’est passé.", "On rentre à la maison ?"}},
         {"CP1250",
          {"Dzień dobry, jak się masz?", "Żółta łódź płynie przez jezioro.", "Nie wiem, co się stało."}},
+        {"ISO-8859-2",
+         {"Dzień dobry, jak się masz?", "Żółta łódź płynie przez jezioro.", "Myślę, że są w domu."}},
         {"CP1251", {"Добрый день, как дела?", "Я не знаю, что случилось.", "Пойдём домой."}},
         {"CP1253", {"Καλημέρα, τι κάνεις;", "Δεν ξέρω τι έγινε…", "Πάμε σπίτι."}},
         {"CP1254", {"Günaydın, nasılsın?", "Ne olduğunu bilmiyorum.", "İyi akşamlar, şimdi gidiyoruz."}},

@@ -3,6 +3,7 @@
 #include "core/runtime.h"
 #include "core/whisper/cloud/messages.h"
 #include "tests/support/http_server.h"
+#include "tests/support/log_lines.h"
 #include "tests/support/media.h"
 #include "tests/support/one_key.h"
 #include "tests/support/temporary_folder.h"
@@ -13,7 +14,6 @@ namespace aiselkwin_core::whisper {
 namespace {
 
 using namespace aiselkwin_tests;
-using std::chrono::seconds;
 using testing::HasSubstr;
 namespace fs = std::filesystem;
 
@@ -78,24 +78,36 @@ TEST_F(CloudTranscription, SaysWhatWentWrong) {
         int status;
         std::string answer, expected;
     } const cases[] = {
-        {503, "", "the transcription failed: the transcription service answered HTTP 503"},
+        {401, R"({"error":{"message":"Invalid\nAPI Key"}})",
+         "the transcription failed: Groq: the API key was refused (HTTP 401)"},
+        {404, "", "the transcription failed: Groq: model not found"},
+        {429, "", "the transcription failed: Groq: rate limited (HTTP 429)"},
+        {503, "", "the transcription failed: Groq: the provider failed (HTTP 503)"},
         {200, "Bonjour",
          "the transcription failed: the transcription service answered something that is not JSON"},
         {200, "{}", "the transcription failed: the transcription service answered no segments"},
         {200, "\xff", "the transcription failed: the transcription service answered text that is not UTF-8"},
         {200, R"({"segments":[]})", "the transcription wrote no subtitles"},
+        {200, R"({"segments":[{"start":0,"end":9,"text":" "}]})", "the transcription wrote no subtitles"},
     };
+    LogLines log;
     for (auto const& c : cases) {
         answer(c.answer, c.status);
         EXPECT_EQ(outcome(engine("key-1")), c.expected);
     }
+    EXPECT_THAT(log.take(),
+                testing::Contains(HasSubstr("Groq refused the audio with HTTP 401: Invalid API Key")));
     auto const sent = server.requests().size();
 
     EXPECT_EQ(outcome(engine(" ")),
               "the transcription failed: no API key is configured for Groq: add one in Settings, AI");
     EXPECT_EQ(outcome(engine("key\n1")),
-              "the transcription failed: the API key holds characters a header cannot carry");
+              "the transcription failed: Groq: unreadable answer: an API key with characters a header cannot "
+              "carry");
     EXPECT_THAT(outcome(engine("key-1"), "f\r\nx"), HasSubstr("is not one Whisper takes"));
+    EXPECT_TRUE(engine("key-1").check_length(seconds(2 * 3600 + 15 * 60)));
+    EXPECT_THAT(text_of(engine("key-1").check_length(seconds(2 * 3600 + 16 * 60)).error()),
+                HasSubstr("Groq takes at most 02:15:00 of sound in one go"));
     fs::resize_file(sound, 25'000'001);
     EXPECT_THAT(outcome(engine("key-1")),
                 HasSubstr("the audio weighs 25.0 MB, over the 25 MB one Groq request"));
@@ -119,7 +131,7 @@ TEST_F(CloudTranscription, LeavesTheServerAtOnceWhenCancelled) {
     auto const result = task->result.receive();
     ASSERT_TRUE(result && !*result);
     EXPECT_TRUE(std::holds_alternative<WasCancelled>(result->error()));
-    EXPECT_TRUE(leaving.receive_for(seconds(10))); // left to itself, it would wait for a minute
+    EXPECT_TRUE(leaving.receive_for(std::chrono::seconds(10))); // left to itself, it would wait for a minute
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 

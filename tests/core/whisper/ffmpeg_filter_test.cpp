@@ -59,7 +59,6 @@ protected:
 TEST_F(LocalTranscription, WritesWhatTheFilterHeard) {
     EXPECT_EQ(outcome(says_two_lines), "1\n00:00:00,000 --> 00:00:01,000\nHello.\n\n"
                                        "2\n00:00:01,000 --> 00:00:02,000\nWorld.\n");
-    EXPECT_EQ(told, (std::vector<double>{0.5, 1}));
     EXPECT_THAT(files(), testing::UnorderedElementsAre("audio.wav", "transcript.srt"));
     auto const arguments = read_file(folder.path() / "arguments");
     EXPECT_THAT(arguments, HasSubstr("\nwhisper=model=/models/it\\\\\\'s\\\\\\ a"));
@@ -67,9 +66,27 @@ TEST_F(LocalTranscription, WritesWhatTheFilterHeard) {
     EXPECT_TRUE(arguments.ends_with(":format=srt:queue=30\n-f\nnull\n-\n"));
 }
 
+// ffmpeg counts what the filter has taken in: half a minute more than it has listened to.
+TEST_F(LocalTranscription, TellsHowMuchItHasListenedTo) {
+    struct {
+        Duration length;
+        std::vector<double> expected; // none known: -1
+    } const cases[] = {{seconds(120), {0, 0.25, 0.75}}, {seconds(30), {-1, -1, -1}}};
+    for (auto const& [length, expected] : cases) {
+        request.duration = length;
+        told.clear();
+        outcome("printf "
+                "'out_time_us=15000000\\nprogress=continue\\nout_time_us=60000000\\nprogress=continue\\n'\n" +
+                std::string(says_two_lines.substr(says_two_lines.find("printf '0"))));
+        EXPECT_EQ(told, expected);
+    }
+}
+
 TEST_F(LocalTranscription, SaysWhyThereAreNoSubtitles) {
     EXPECT_EQ(outcome("true"), "the transcription wrote no subtitles");
     EXPECT_EQ(outcome(": > \"$heard\""), "the transcription wrote no subtitles"); // silence
+    EXPECT_EQ(outcome("printf '0\\n00:00:00,000 --> 00:00:01,000\\n \\n\\n' > \"$heard\""),
+              "the transcription wrote no subtitles");
     EXPECT_EQ(outcome(std::string(says_two_lines) + "echo no model >&2; exit 3"),
               "the transcription failed: ffmpeg exited with code 3 (1 lines of error output kept)");
     request.language = "xx";

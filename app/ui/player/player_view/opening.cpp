@@ -209,6 +209,12 @@ bool PlayerView::load_subtitle_file(Path const& file, std::optional<Path> const&
     return false;
 }
 
+void PlayerView::forget_files(Path const& gone) {
+    std::erase_if(remembered_subtitles_,
+                  [&](SubtitleFile const& kept) { return path_parts::is_inside(kept.file, gone); });
+    if (loaded_) loaded_->forget_files(gone);
+}
+
 void PlayerView::set_timeline_marks(Path const& video, std::vector<TimelineMark> marks) {
     if (!loaded_ || !path_parts::same(video, loaded_->film->path())) return;
     std::erase_if(marks, [&](TimelineMark const& mark) { return mark.start > loaded_->duration(); });
