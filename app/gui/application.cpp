@@ -38,10 +38,15 @@ Application::Application(int& argc, char** argv, std::string const& id,
                          std::function<void(std::string const&)> no_screen) {
     no_screen_handler = std::move(no_screen);
     qInstallMessageHandler(take_message);
-    // A screen reader that starts after the program finds it only if the bridge is there already.
-    qputenv("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");
+    set_environment();
     QGuiApplication::setDesktopFileName(QString::fromStdString(id));
     parts_ = std::make_unique<Parts>(argc, argv);
+}
+
+void Application::set_environment() {
+    // A screen reader that starts after the program finds it only if the bridge is there already.
+    constexpr char const* bridge = "QT_LINUX_ACCESSIBILITY_ALWAYS_ON";
+    if (qgetenv(bridge) != "1") qputenv(bridge, "1");
 }
 
 Application::~Application() = default;

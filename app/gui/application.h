@@ -17,6 +17,9 @@ public:
     ~Application();
     int run(); // until the window has closed
 
+    // What Qt finds in the environment. Only for whoever starts threads before the application: they may read it.
+    static void set_environment();
+
 private:
     struct Parts;
     std::unique_ptr<Parts> parts_;

@@ -44,6 +44,26 @@ session::ChatServices chat_services() {
             .history_folder = core::chat::history_store::history_dir()};
 }
 
+FirstFilm open_first_film(command_line::RunWindow const& wanted, core::settings::Settings const& settings,
+                          gui::Size window) {
+    FirstFilm first{.area = ui::usual_player_area(window)};
+    core::player::opening::Question question{.video = {}, .ffmpeg_folder = settings.ffmpeg_folder};
+    core::Duration from;
+    if (wanted.video) {
+        question.video = path_parts::absolute(*wanted.video);
+    } else if (is_ordinary_run(wanted) && settings.reopen_last_video && settings.last_video) {
+        question.video = settings.last_video->path;
+        from = core::milliseconds(settings.last_video->position_ms);
+    }
+    if (!is_playable(question.video)) return first;
+    auto const picture = ui::PlayerView::usual_picture_area(first.area);
+    first.opening = std::make_shared<core::player::OpeningAhead>(
+        std::move(question), from,
+        core::player::OpeningAhead::Area{static_cast<std::uint32_t>(picture.width),
+                                         static_cast<std::uint32_t>(picture.height)});
+    return first;
+}
+
 App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Context& context,
          core::Receiver<InstanceCommand> requests, std::chrono::steady_clock::time_point started,
          AppServices services)
@@ -71,7 +91,7 @@ App::App(SettingsBundle bundle, command_line::RunWindow const& wanted, gui::Cont
     files_.show_first_of(core::files::browser_places(settings().last_browsed_path));
     player_.set_volume(settings().volume);
     ffmpeg_.start_locate(core::ffmpeg::locate::search_folders(settings().ffmpeg_folder));
-    // Looking into the film needs no window: it goes on while that one is made.
+    player_.expect(std::move(services.first_film.opening), services.first_film.area);
     core::i18n::set_language(settings().language);
     open_from_command_line();
     restore_last_video();

@@ -45,6 +45,14 @@ namespace core = aiselkwin_core;
 
 session::ChatServices chat_services(); // with the desktop's keyring and the user's own folders
 
+// The film with which the program starts, if any: it may open while there is no window yet.
+struct FirstFilm {
+    std::shared_ptr<core::player::OpeningAhead> opening{};
+    gui::Rect area{}; // of the player
+};
+FirstFilm open_first_film(command_line::RunWindow const& wanted, core::settings::Settings const& settings,
+                          gui::Size window);
+
 // What the application needs of the desktop and the disk; tests hand in their own.
 struct AppServices {
     AskForFile ask_for_file = platform::dialogs::ask;
@@ -56,6 +64,7 @@ struct AppServices {
         platform::notify::show;
     std::chrono::seconds long_work{30};     // worth telling people who look at another window
     std::chrono::seconds longest_saving{2}; // at the exit
+    FirstFilm first_film{};
 };
 
 class App {

@@ -95,6 +95,10 @@ ExitCode run_window(command_line::RunWindow const& wanted, ProgramStart const& s
     bool const restore_place = !wanted.script && !wanted.exit_after_first_frame;
     gui::WindowOptions options = options_for(bundle.settings, restore_place);
 
+    gui::Application::set_environment();
+    AppServices services;
+    services.first_film = open_first_film(wanted, bundle.settings, options.size);
+
     gui::Application application(start.argc, start.argv, "AiSelkwin", no_window);
     gui::Context context;
     App* shown_app = nullptr; // the window comes first: whoever is handed a wake before it would wake nobody
@@ -106,7 +110,8 @@ ExitCode run_window(command_line::RunWindow const& wanted, ProgramStart const& s
         if (guard->error) logger.warn("second copies will not be heard ({})", guard->error->text);
         requests = std::move(guard->commands);
     }
-    std::optional<App> app(std::in_place, std::move(bundle), wanted, context, std::move(requests), start.at);
+    std::optional<App> app(std::in_place, std::move(bundle), wanted, context, std::move(requests), start.at,
+                           std::move(services));
     shown_app = &*app;
     platform::ending::on_signal(window.closer());
     platform::ending::LostDisplay const lost_display([&app] {

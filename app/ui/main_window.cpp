@@ -280,6 +280,15 @@ void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, b
     if (side.browser(browser) == FoldWish::Fold) fold(true);
 }
 
+gui::Rect usual_player_area(gui::Size window) {
+    using enum CardSizes::Browser;
+    CardSizes const wanted{.film = true,
+                           .browser = window.height < lowest_unfolded_with_film ? Folded : Open,
+                           .browser_height = {},
+                           .chat_width = usual_chat_width};
+    return main_layout({0, 0, window.width, window.height}, wanted).player.shrunk(card_padding);
+}
+
 MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews const& side) {
     theme::paint_ground(window.painter(), window.rect(), window.context().dark());
     CardSizes wanted{.film = holds_film(player), .browser_height = browser_height_};

@@ -10,6 +10,8 @@
 
 namespace AiSelkwin::ui {
 
+constexpr float usual_chat_width = 380;
+
 enum class FoldWish : std::uint8_t { Stay, Fold };
 
 // What fills the cards beside the player. One that is missing takes no room.
@@ -22,6 +24,9 @@ struct SideViews {
     std::function<void()> open_log{};
     std::function<void(gui::Ui const& window, gui::Rect place)> works{}; // how far they are, in the footer
 };
+
+// Where the player stands in a window of this size as long as nobody has moved anything.
+gui::Rect usual_player_area(gui::Size window);
 
 class MainWindow {
 public:
@@ -36,7 +41,7 @@ private:
 
     bool help_open_ = false;
     // As wanted: what the window has room for is decided anew in every frame.
-    float chat_width_ = 380;
+    float chat_width_ = usual_chat_width;
     std::optional<float> browser_height_; // none: the usual
     std::optional<bool> browser_folded_;  // none: folded while the window is low
 };

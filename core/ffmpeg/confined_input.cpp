@@ -3,6 +3,8 @@
 #include "core/base/extensions.h"
 #include "core/base/path_parts.h"
 
+#include <fmt/format.h>
+
 namespace aiselkwin_core::ffmpeg {
 
 namespace {
@@ -42,6 +44,25 @@ Arguments confined_input(std::filesystem::path const& file, Arguments const& opt
 
 Arguments confined_picture(std::filesystem::path const& file, Arguments const& options) {
     return input(file, {"-f", "image2", "-pattern_type", "none"}, options);
+}
+
+Arguments input_to_come(Arguments const& options) {
+    Arguments arguments{"-protocol_whitelist", "file,pipe", "-format_whitelist", "concat,mov,matroska"};
+    append(arguments, options);
+    append(arguments, {"-f", "concat", "-safe", "0", "-i", "pipe:0"});
+    return arguments;
+}
+
+std::optional<std::string> input_that_came(std::filesystem::path const& file, std::string_view from_second) {
+    auto const path = path_parts::absolute(file);
+    std::string name;
+    for (char const byte : path.native()) {
+        if (byte == '\n' || byte == '\r') return std::nullopt;
+        byte == '\'' ? name += R"('\'')" : name += byte;
+    }
+    return fmt::format("ffconcat version 1.0\nfile 'file:{}'\noption format_whitelist mov,matroska\n"
+                       "inpoint {}\n",
+                       name, from_second);
 }
 
 } // namespace aiselkwin_core::ffmpeg

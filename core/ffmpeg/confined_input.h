@@ -5,7 +5,9 @@
 // makes a series out of one picture. Every command that opens such a file takes its input from here.
 
 #include <filesystem>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace aiselkwin_core::ffmpeg {
@@ -18,5 +20,11 @@ std::vector<std::string> confined_input(std::filesystem::path const& file,
 // The same for one still picture that is read as its extension says, whatever its content.
 std::vector<std::string> confined_picture(std::filesystem::path const& file,
                                           std::vector<std::string> const& options = {});
+
+// For an ffmpeg that starts before anybody knows what it will read, and from where. The answer goes to its
+// standard input, which is then closed. Only for films that ffprobe has called "mov" or "matroska": the answer is
+// a list that ffmpeg follows, and the film must not be another one. None when a list cannot hold the name.
+std::vector<std::string> input_to_come(std::vector<std::string> const& options);
+std::optional<std::string> input_that_came(std::filesystem::path const& file, std::string_view from_second);
 
 } // namespace aiselkwin_core::ffmpeg

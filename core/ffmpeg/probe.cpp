@@ -219,6 +219,16 @@ std::optional<Duration> end_of_last_packet(fs::path const& ffprobe, fs::path con
     return end > 0 ? Duration::of_seconds(end) : std::nullopt;
 }
 
+bool is_plain(Json const& answer) {
+    auto const file = member(answer, "format");
+    auto const format = as_text(member(file, "format_name")).value_or("");
+    auto const is_picture = [](Json const* stream) {
+        return as_text(member(stream, "codec_type")) == "video";
+    };
+    return (format.starts_with("mov,") || format.starts_with("matroska,")) && start_of(file) == 0 &&
+           std::ranges::count_if(streams_of(answer), is_picture) == 1;
+}
+
 // ffmpeg's build may have a suffix, which its ffprobe shares.
 fs::path ffprobe_beside(fs::path const& ffmpeg) {
     auto const name = ffmpeg.filename().native();
@@ -260,7 +270,9 @@ std::expected<MediaInfo, ProbeError> probe_media_info(fs::path const& ffprobe, f
 std::expected<PlayerProbe, ProbeError> probe_for_player(fs::path const& ffprobe, fs::path const& file) {
     auto const text = TRY(ffprobe_json(ffprobe, file));
     auto const answer = TRY(parse_answer(text));
-    PlayerProbe probe{info_of(answer, file), end_of(answer, video_stream(answer))};
+    PlayerProbe probe{.info = info_of(answer, file),
+                      .picture_end = end_of(answer, video_stream(answer)),
+                      .is_plain = is_plain(answer)};
     if (probe.info.duration.is_zero() && !is_single_picture(answer))
         probe.info.duration = end_of_last_packet(ffprobe, file, answer).value_or(Duration());
     return probe;

@@ -73,6 +73,7 @@ std::string text_of(ProbeError const& error); // "ffprobe answered with a failur
 struct PlayerProbe {
     MediaInfo info;
     std::optional<Duration> picture_end;
+    bool is_plain = false; // MP4 or Matroska, with one stream of pictures, and its clock begins at zero
 };
 [[nodiscard]] std::expected<PlayerProbe, ProbeError> probe_for_player(std::filesystem::path const& ffprobe,
                                                                       std::filesystem::path const& file);

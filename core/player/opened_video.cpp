@@ -68,6 +68,7 @@ opening::Answer opened(opening::Question const& question, ffmpeg::locate::Ffmpeg
         return NothingToPlay{};
     OpenedVideo video{.media = std::move(probe->info),
                       .picture_end = probe->picture_end,
+                      .is_plain = probe->is_plain,
                       .ffmpeg = std::move(ffmpeg),
                       .folder = path_parts::parent(question.video),
                       .storage_key = chat::history_store::video_key(question.video)};
@@ -77,8 +78,16 @@ opening::Answer opened(opening::Question const& question, ffmpeg::locate::Ffmpeg
 
 } // namespace
 
-FrameRate picture_rate(ffmpeg::probe::MediaInfo const& media) {
-    return video_frame::exact_rate(media.uneven_rate ? media.uneven_rate : media.frame_rate);
+VideoPipeRequest pictures_of(ffmpeg::probe::MediaInfo const& media, fs::path ffmpeg) {
+    auto const display = ffmpeg::probe::display_size(media);
+    bool const lies = media.rotation == 90 || media.rotation == 270;
+    auto const rate = video_frame::exact_rate(media.uneven_rate ? media.uneven_rate : media.frame_rate);
+    return {.ffmpeg = std::move(ffmpeg),
+            .source = media.path,
+            .frame_rate = rate,
+            .matrix = video_frame::matrix_of(media.color_space, lies ? display.width : display.height),
+            .decoder_threads = video_pipe::threads_for(display.width, display.height, rate),
+            .has_sound = !media.audio_tracks.empty()};
 }
 
 bool same_film(OpenedVideo const* one, OpenedVideo const* other) {

@@ -8,7 +8,7 @@
 #include "core/ffmpeg/locate.h"
 #include "core/ffmpeg/probe.h"
 #include "core/media/companions.h"
-#include "core/player/video_frame.h"
+#include "core/player/video_pipe.h"
 
 #include <filesystem>
 #include <memory>
@@ -22,6 +22,7 @@ namespace aiselkwin_core::player {
 struct OpenedVideo {
     ffmpeg::probe::MediaInfo media;
     std::optional<Duration> picture_end; // of the picture alone
+    bool is_plain = false;               // a decoder may stand by for it
     ffmpeg::locate::FfmpegLocation ffmpeg;
     std::optional<std::filesystem::path> folder;
     std::string storage_key;                             // under which its conversation and markers are kept
@@ -31,8 +32,8 @@ struct OpenedVideo {
     [[nodiscard]] std::filesystem::path const& path() const { return media.path; }
 };
 
-// At which the player decodes it.
-FrameRate picture_rate(ffmpeg::probe::MediaInfo const& media);
+// How a film is decoded: all but the place and the size.
+VideoPipeRequest pictures_of(ffmpeg::probe::MediaInfo const& media, std::filesystem::path ffmpeg);
 
 // The same path means the same film, also after it was opened again. Nothing is the same as nothing.
 bool same_film(OpenedVideo const* one, OpenedVideo const* other);

@@ -1,10 +1,10 @@
 #include "core/player/video_pipe.h"
 
 #include "core/base/numbers.h"
-#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/thread.h"
 #include "core/ffmpeg/confined_input.h"
+#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/player/pipe_run.h"
 
@@ -73,44 +73,99 @@ std::optional<std::string> decode(VideoPipeRequest const& request, PictureFormat
         [&](auto const& output) { return read_pictures(output, *size, request, format, deliver); }, stop);
 }
 
+// The same by an ffmpeg that has loaded meanwhile. One that cannot do it, since it is too old or the film's name
+// too strange, has lost nothing but that.
+std::optional<std::string> decode_when_told(Receiver<Duration>& place, VideoPipeRequest request,
+                                            PictureFormat format, auto const& deliver,
+                                            CancelToken const& stop) {
+    auto command = pipe_run::command(request.ffmpeg, video_pipe::build_waiting_command(request, format));
+    command.input = process::Stream::Pipe;
+    auto child = process::spawn_child(command);
+    auto const told = place.receive(stop);
+    if (!told) return std::nullopt;
+    request.start = *told;
+    auto const size = bytes_of(format, request.width, request.height);
+    auto const input = ffmpeg::input_that_came(request.source, pipe_run::seconds_text(request.start));
+    if (child && size && input && platform::write_all(child->input, std::as_bytes(std::span(*input)))) {
+        child->input.close();
+        bool delivered = false;
+        auto const pass_on = [&](VideoFrame picture) {
+            delivered = true;
+            deliver(std::move(picture));
+        };
+        auto failed = pipe_run::read_to_end(
+            std::move(*child), "pictures",
+            [&](auto const& output) { return read_pictures(output, *size, request, format, pass_on); }, stop);
+        if (!failed || delivered) return failed;
+    }
+    return decode(request, format, deliver, stop);
+}
+
 } // namespace
 
 struct VideoPipe::Shared {
     pipe_run::FailureText failure;
     std::atomic<bool> delivered = false;
     std::atomic<bool> hungry = true; // the window found nothing, and waits to be woken
-};
+    std::mutex mutex;
+    Wake wake;
 
-namespace {
-
-// However the pipe's thread ends: the window waits for another picture, or for the end.
-struct Finish {
-    Sender<VideoFrame>& pictures;
-    Wake const& wake;
-    ~Finish() {
-        pictures.close();
-        wake();
+    void wake_window() {
+        auto const window = [&] {
+            std::lock_guard const lock(mutex);
+            return wake;
+        }();
+        window();
     }
 };
 
-} // namespace
-
 std::expected<VideoPipe, ThreadError> VideoPipe::start(VideoPipeRequest request, PictureFormat format,
                                                        Wake wake) {
+    return run(std::move(request), format, std::move(wake), {});
+}
+
+std::expected<VideoPipe, ThreadError> VideoPipe::stand_by(VideoPipeRequest request, PictureFormat format,
+                                                          Wake wake) {
+    auto [told, place] = channel<Duration>();
+    auto pipe = run(std::move(request), format, std::move(wake), std::move(place));
+    if (pipe) pipe->place_ = std::move(told);
+    return pipe;
+}
+
+void VideoPipe::go(Duration start) {
+    std::exchange(place_, {}).send(start);
+}
+
+void VideoPipe::wake_instead(Wake wake) {
+    std::lock_guard const lock(shared_->mutex);
+    shared_->wake = std::move(wake);
+}
+
+std::expected<VideoPipe, ThreadError> VideoPipe::run(VideoPipeRequest request, PictureFormat format,
+                                                     Wake wake, Receiver<Duration> place) {
     VideoPipe pipe(std::make_shared<Shared>());
+    pipe.shared_->wake = std::move(wake);
     auto [sender, receiver] = channel<VideoFrame>({}, waiting_pictures);
     pipe.pictures_ = std::move(receiver);
     auto const thread =
-        start_thread("video-pipe", [request = std::move(request), format, pictures = std::move(sender),
-                                    shared = pipe.shared_, wake = std::move(wake),
+        start_thread("video-pipe", [request = std::move(request), format, place = std::move(place),
+                                    pictures = std::move(sender), shared = pipe.shared_,
                                     stop = pipe.stop_.get_token()]() mutable {
-            Finish const finish{pictures, wake};
+            struct Finish { // however this thread ends: the window waits for another picture, or for the end
+                Sender<VideoFrame>& pictures;
+                Shared& shared;
+                ~Finish() {
+                    pictures.close();
+                    shared.wake_window();
+                }
+            } const finish{pictures, *shared};
             auto const deliver = [&](VideoFrame picture) {
                 shared->delivered = true;
                 if (!pictures.send(std::move(picture), stop)) throw Cancelled{};
-                if (shared->hungry.exchange(false)) wake();
+                if (shared->hungry.exchange(false)) shared->wake_window();
             };
-            if (auto failed = decode(request, format, deliver, stop))
+            if (auto failed = place ? decode_when_told(place, std::move(request), format, deliver, stop)
+                                    : decode(request, format, deliver, stop))
                 shared->failure.report(logger, "video", std::move(*failed));
         });
     if (!thread) return std::unexpected(thread.error());
@@ -120,6 +175,7 @@ std::expected<VideoPipe, ThreadError> VideoPipe::start(VideoPipeRequest request,
 VideoPipe& VideoPipe::operator=(VideoPipe&& other) noexcept {
     std::swap(shared_, other.shared_);
     std::swap(pictures_, other.pictures_);
+    std::swap(place_, other.place_);
     std::swap(stop_, other.stop_);
     return *this;
 }
@@ -163,19 +219,12 @@ struct Seek {
     Duration drop;
 };
 
-// Without an index ffmpeg lands on whatever packet bears the time, and cannot decode before the next key
-// frame. Encoders set one every 250 pictures at the latest, unless they are told otherwise. The first pictures
-// of an AVI are broken after any seek; decoding them from the beginning costs nothing more, since the key
-// frame before them is the first one.
+// The first pictures of an AVI are broken after any seek; decoding them from the beginning costs nothing more,
+// since the key frame before them is the first one.
 Seek seek_before(VideoPipeRequest const& request) {
-    constexpr std::string_view without_index[] = {"ts", "m2ts", "mts", "mpg", "mpeg", "vob"};
-    constexpr std::uint64_t between_key_frames = 260;
-    Duration earlier;
-    if (request.start < seconds(1))
-        earlier = request.start;
-    else if (std::ranges::count(without_index, path_parts::lower_extension(request.source)) > 0)
-        earlier = std::min(request.start, video_frame::start_of(between_key_frames, request.frame_rate));
-    return {.to = request.start - earlier, .drop = earlier};
+    auto const lead =
+        request.start < seconds(1) ? request.start : ffmpeg::lead_in(request.source, request.start);
+    return {.to = request.start - lead, .drop = lead};
 }
 
 // Lets each decoded picture through once, beginning with the first one. Its stream may begin a part of a
@@ -238,27 +287,50 @@ std::uint32_t threads_for(std::uint32_t width, std::uint32_t height, FrameRate r
     return std::min(std::max(usual, needed), most);
 }
 
+namespace {
+
+// What becomes of the pictures of an input that begins at the right place, once `cut` has been taken from it.
+Arguments picture_output(VideoPipeRequest const& request, PictureFormat format, std::string const& cut) {
+    auto const rate = steady_rate(request.frame_rate);
+    auto const size = fmt::format("{}x{}", request.width, request.height);
+    Arguments arguments{"-an", "-sn", "-vf"};
+    if (format == PictureFormat::Yuv420p)
+        arguments.push_back(fmt::format("{}{},scale={}:out_range=tv", cut, rate, size));
+    else
+        append(arguments, Arguments{cut + rate, "-s", size});
+    return arguments;
+}
+
+Arguments raw_pictures(PictureFormat format) {
+    return {"-f", "rawvideo", "-pix_fmt", std::string(name_of(format)), "pipe:1"};
+}
+
+} // namespace
+
+std::vector<std::string> build_waiting_command(VideoPipeRequest const& request, PictureFormat format) {
+    Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error", "-copyts"};
+    append(arguments, ffmpeg::input_to_come({"-threads", std::to_string(request.decoder_threads)}));
+    append(arguments, picture_output(request, format, "trim=start=0,")); // the place itself is at zero
+    append(arguments, raw_pictures(format));
+    return arguments;
+}
+
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format) {
     auto const seek = seek_before(request);
     auto const cut = seek.drop.is_zero() ? std::string()
                                          : fmt::format("trim=start={0},setpts=PTS-{0}/TB,",
                                                        pipe_run::seconds_text(seek.drop));
-    auto const rate = steady_rate(request.frame_rate);
-    auto const size = fmt::format("{}x{}", request.width, request.height);
-    bool const planes = format == PictureFormat::Yuv420p;
     Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error"};
     Arguments options{"-threads", std::to_string(request.decoder_threads)};
     append(options, pipe_run::seek_option(seek.to));
     append(arguments, ffmpeg::confined_input(request.source, options));
     if (request.overlay_subtitle)
         append_overlay(arguments, request, *request.overlay_subtitle, cut,
-                       fmt::format("{},scale={}{}", rate, size, planes ? ":out_range=tv" : ""));
-    else if (planes)
-        append(arguments,
-               Arguments{"-an", "-sn", "-vf", fmt::format("{}{},scale={}:out_range=tv", cut, rate, size)});
+                       fmt::format("{},scale={}x{}{}", steady_rate(request.frame_rate), request.width,
+                                   request.height, format == PictureFormat::Yuv420p ? ":out_range=tv" : ""));
     else
-        append(arguments, Arguments{"-an", "-sn", "-vf", cut + rate, "-s", size});
-    append(arguments, Arguments{"-f", "rawvideo", "-pix_fmt", std::string(name_of(format)), "pipe:1"});
+        append(arguments, picture_output(request, format, cut));
+    append(arguments, raw_pictures(format));
     append_null_outputs(arguments, request);
     return arguments;
 }

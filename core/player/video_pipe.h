@@ -39,9 +39,17 @@ public:
     // Pictures of planes need an even width and height. The window is woken when it found nothing before.
     [[nodiscard]] static std::expected<VideoPipe, ThreadError> start(VideoPipeRequest request,
                                                                      PictureFormat format, Wake wake = {});
+    // Half of a seek goes into loading ffmpeg. This one loads before anybody knows where it will begin, and waits.
+    // Only for a plain film (OpenedVideo::is_plain) without burnt-in subtitles.
+    [[nodiscard]] static std::expected<VideoPipe, ThreadError> stand_by(VideoPipeRequest request,
+                                                                        PictureFormat format, Wake wake = {});
+    void go(Duration start); // once
+
     VideoPipe(VideoPipe&&) noexcept = default;
     VideoPipe& operator=(VideoPipe&& other) noexcept;
     ~VideoPipe(); // ffmpeg and the pipe's thread end by themselves, within milliseconds
+
+    void wake_instead(Wake wake); // for one that began before there was a window
 
     // Closed after the last picture; only then is the failure settled.
     [[nodiscard]] std::expected<VideoFrame, Nothing> next();
@@ -52,8 +60,11 @@ public:
 private:
     struct Shared;
     explicit VideoPipe(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
+    static std::expected<VideoPipe, ThreadError> run(VideoPipeRequest request, PictureFormat format,
+                                                     Wake wake, Receiver<Duration> place);
     std::shared_ptr<Shared> shared_;
     Receiver<VideoFrame> pictures_;
+    Sender<Duration> place_; // of one that stands by
     CancelFlag stop_;
 };
 
@@ -64,6 +75,7 @@ namespace video_pipe {
 std::uint32_t threads_for(std::uint32_t width, std::uint32_t height, FrameRate rate);
 
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format);
+std::vector<std::string> build_waiting_command(VideoPipeRequest const& request, PictureFormat format);
 
 } // namespace video_pipe
 

@@ -22,8 +22,8 @@ constexpr std::size_t most_pairs = 64; // more than the controller goes back by
 enum : std::size_t { Before, After };
 
 player::PlayerMedia clock_of(Comparison::Films const& films) {
-    return {.ffmpeg = films.ffmpeg,
-            .source = films.after.file,
+    return {.ffmpeg = films.after.pictures.ffmpeg,
+            .source = films.after.pictures.source,
             .duration = films.length,
             .picture_end = {},
             .frame_rate = films.rate};
@@ -32,7 +32,7 @@ player::PlayerMedia clock_of(Comparison::Films const& films) {
 } // namespace
 
 Comparison::Comparison(Films films, Wake wake)
-    : ffmpeg_(films.ffmpeg), offset_(films.offset), left_at_(films.left_at), wake_(std::move(wake)),
+    : offset_(films.offset), left_at_(films.left_at), wake_(std::move(wake)),
       controller_(clock_of(films)), sides_{Side{std::move(films.before)}, Side{std::move(films.after)}} {
     follow(controller_.start());
 }
@@ -65,24 +65,18 @@ void Comparison::follow(player::PictureOrder const& order) {
     for (auto& side : sides_) {
         side.next = side.last = nullptr;
         bool const is_film = &side == &sides_[Before];
-        side.pipe = start(side.film, pairs_start_ + (is_film ? offset_.value_or(Duration()) : Duration()),
-                          generation_);
+        side.pipe = start(side.film, pairs_start_ + (is_film ? offset_.value_or(Duration()) : Duration()));
     }
 }
 
-std::optional<player::VideoPipe> Comparison::start(Half const& film, Duration from,
-                                                   std::uint64_t generation) const {
-    auto pipe = player::VideoPipe::start({.ffmpeg = ffmpeg_,
-                                          .source = film.file,
-                                          .overlay_subtitle = {},
-                                          .start = from,
-                                          .frame_rate = controller_.media().frame_rate,
-                                          .tag = generation,
-                                          .width = decoded_width,
-                                          .height = decoded_height,
-                                          .matrix = film.matrix,
-                                          .decoder_threads = film.decoder_threads},
-                                         player::PictureFormat::Yuv420p, wake_);
+std::optional<player::VideoPipe> Comparison::start(Half const& film, Duration from) const {
+    auto request = film.pictures;
+    request.start = from;
+    request.frame_rate = controller_.media().frame_rate;
+    request.tag = generation_;
+    request.width = decoded_width;
+    request.height = decoded_height;
+    auto pipe = player::VideoPipe::start(std::move(request), player::PictureFormat::Yuv420p, wake_);
     if (pipe) return *std::move(pipe);
     logger.warn("a half of the comparison could not start ({})", pipe.error().detail);
     return std::nullopt;

@@ -22,13 +22,10 @@ class Comparison {
 public:
     using Duration = aiselkwin_core::Duration;
     struct Half {
-        std::filesystem::path file;
+        aiselkwin_core::player::VideoPipeRequest pictures;
         gui::Size shown_size; // upright and with square points; empty: unknown
-        aiselkwin_core::player::ColourMatrix matrix{};
-        std::uint32_t decoder_threads{};
     };
     struct Films {
-        std::filesystem::path ffmpeg;
         Half before;
         Half after;
         Duration length;                 // of the result
@@ -62,8 +59,7 @@ private:
     };
 
     void follow(aiselkwin_core::player::PictureOrder const& order);
-    std::optional<aiselkwin_core::player::VideoPipe> start(Half const& film, Duration from,
-                                                           std::uint64_t generation) const;
+    std::optional<aiselkwin_core::player::VideoPipe> start(Half const& film, Duration from) const;
     void take_pairs();
     void take_next(Side& side) const;
     [[nodiscard]] bool is_over(Duration next) const;
@@ -74,7 +70,6 @@ private:
     void show_labels(gui::Ui const& ui) const;
     void show_way_back(gui::Ui& ui);
 
-    std::filesystem::path ffmpeg_;
     std::optional<Duration> offset_, left_at_;
     aiselkwin_core::Wake wake_;
     aiselkwin_core::player::PlayerController controller_; // its pictures are only the times of pairs

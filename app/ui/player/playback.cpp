@@ -39,14 +39,17 @@ void show_frame(gui::Context& context, gui::Texture& texture, std::string name,
 
 Playback::Playback(Film film, std::optional<player::SoundLink> sound, std::uint64_t generation_floor,
                    Wake wake)
-    : controller_(std::move(film.media), std::move(sound), generation_floor), matrix_(film.matrix),
-      decoder_threads_(film.decoder_threads), wake_(std::move(wake)) {
+    : controller_(std::move(film.media), std::move(sound), generation_floor),
+      request_(std::move(film.pictures)), is_plain_(film.is_plain), ahead_(std::move(film.ahead)),
+      wake_(std::move(wake)) {
     obey(controller_.start());
 }
 
 void Playback::burn_in(std::optional<std::uint32_t> subtitle_stream) {
-    if (subtitle_stream == burnt_in_) return;
-    burnt_in_ = subtitle_stream;
+    if (subtitle_stream == request_.overlay_subtitle) return;
+    request_.overlay_subtitle = subtitle_stream;
+    spare_.reset();
+    ahead_.reset();
     obey(controller_.restart());
 }
 
@@ -61,23 +64,24 @@ void Playback::obey(player::PictureOrder const& order) {
         awaits_size_ = *start;
         return;
     }
-    from_the_beginning_ = start->from.is_zero();
-    auto pipe = player::VideoPipe::start({.ffmpeg = controller_.media().ffmpeg,
-                                          .source = controller_.media().source,
-                                          .overlay_subtitle = burnt_in_,
-                                          .start = start->from,
-                                          .frame_rate = controller_.media().frame_rate,
-                                          .tag = start->generation,
-                                          .width = size_->width,
-                                          .height = size_->height,
-                                          .matrix = matrix_,
-                                          .decoder_threads = decoder_threads_,
-                                          .has_sound = controller_.media().has_sound},
-                                         player::PictureFormat::Yuv420p, wake_);
-    if (pipe)
+    request_.start = start->from;
+    request_.tag = start->generation;
+    if (auto spare = std::exchange(spare_, std::nullopt)) {
+        spare->go(start->from);
+        pipe_ = std::move(*spare);
+    } else if (auto pipe = player::VideoPipe::start(request_, player::PictureFormat::Yuv420p, wake_)) {
         pipe_ = std::move(*pipe);
-    else
+    } else {
         failure_ = Unreadable{pipe.error().detail};
+    }
+}
+
+// Once a picture is there: whoever waits for one needs the machine more.
+void Playback::stand_by() {
+    if (spare_ || !is_plain_ || request_.overlay_subtitle || !size_ || failure_) return;
+    if (!controller_.shown() || controller_.is<player::Seeking>()) return;
+    if (auto pipe = player::VideoPipe::stand_by(request_, player::PictureFormat::Yuv420p, wake_))
+        spare_ = std::move(*pipe);
 }
 
 // In pixels, within what the graphics card can show, and even, since two points share a colour.
@@ -95,21 +99,44 @@ std::optional<Playback::PixelSize> Playback::wanted_size(gui::Context const& con
     return size.width >= 2 && size.height >= 2 ? std::optional(size) : std::nullopt;
 }
 
+bool Playback::differs(PixelSize from, PixelSize to) {
+    auto const far = [](std::uint32_t one, std::uint32_t other) {
+        auto const apart = one > other ? one - other : other - one;
+        return apart >= 16 && apart * 20ull >= one;
+    };
+    return far(from.width, to.width) || far(from.height, to.height);
+}
+
+void Playback::use(PixelSize size) {
+    size_ = size;
+    request_.width = size.width;
+    request_.height = size.height;
+}
+
+// The size is known at last. What was decoded ahead serves if it was guessed well.
+void Playback::begin(PixelSize size) {
+    auto const order = std::exchange(awaits_size_, std::nullopt);
+    auto ahead = std::exchange(ahead_, std::nullopt);
+    use(size);
+    if (!order) return;
+    if (!ahead || ahead->request.start != order->from) return obey(*order);
+    PixelSize const guessed{ahead->request.width, ahead->request.height};
+    if (differs(size, guessed)) return obey(*order);
+    use(guessed);
+    request_.start = order->from;
+    request_.tag = order->generation;
+    pipe_ = std::move(ahead->pipe);
+    pipe_->wake_instead(wake_);
+}
+
 // A window that is being resized would start a decoder for each size on the way: wait until it rests.
 void Playback::adapt_size(gui::Context& context, std::optional<Rect> place) {
     constexpr gui::Seconds rest{0.25};
     if (!controller_.media().has_picture || failure_) return;
     auto const size = wanted_size(context, place);
-    if (size && !size_) {
-        size_ = size;
-        if (awaits_size_) obey(*std::exchange(awaits_size_, std::nullopt));
-    }
+    if (size && !size_) begin(*size);
     if (controller_.is<player::Ended>()) return;
-    auto const differs = [](std::uint32_t from, std::uint32_t to) {
-        auto const apart = from > to ? from - to : to - from;
-        return apart >= 16 && apart * 20ull >= from;
-    };
-    if (!size || (!differs(size_->width, size->width) && !differs(size_->height, size->height))) {
+    if (!size || !differs(*size_, *size)) {
         resize_.reset();
         return;
     }
@@ -117,7 +144,8 @@ void Playback::adapt_size(gui::Context& context, std::optional<Rect> place) {
     auto const waited = gui::Seconds(context.now() - resize_->since);
     if (waited < rest) return context.repaint_after(rest - waited);
     resize_.reset();
-    size_ = size;
+    use(*size);
+    spare_.reset();
     obey(controller_.restart());
 }
 
@@ -133,6 +161,7 @@ void Playback::step(gui::Context& context, std::optional<Rect> place) {
             failure_ = Unreadable{*text};
             may_be_gone_ = true;
         }
+    stand_by();
     ask_for_next_frame(context);
 }
 
@@ -151,6 +180,7 @@ void Playback::take_pictures() {
             pipe_over_ = picture.error() == Nothing::Closed;
             return;
         }
+        picture->tag = request_.tag; // a pipe that began before its order knows none
         controller_.push_frame(std::move(*picture));
     }
 }
@@ -166,7 +196,7 @@ void Playback::take_end() {
     if (!pipe_) return;
     auto const text = pipe_->failure_text();
     if (pipe_->delivered_nothing() && text) may_be_gone_ = true;
-    if (pipe_->delivered_nothing() && !controller_.shown() && (text || from_the_beginning_)) {
+    if (pipe_->delivered_nothing() && !controller_.shown() && (text || request_.start.is_zero())) {
         failure_ = text ? Failure(Unreadable{*text}) : Failure(NoPicture{});
         pipe_.reset();
     } else {

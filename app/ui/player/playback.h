@@ -5,7 +5,7 @@
 
 #include "app/gui/context.h"
 #include "core/player/controller.h"
-#include "core/player/video_pipe.h"
+#include "core/player/opening_ahead.h"
 
 #include <cstdint>
 #include <memory>
@@ -28,8 +28,9 @@ public:
     using Duration = aiselkwin_core::Duration;
     struct Film {
         aiselkwin_core::player::PlayerMedia media;
-        aiselkwin_core::player::ColourMatrix matrix{};
-        std::uint32_t decoder_threads{};
+        aiselkwin_core::player::VideoPipeRequest pictures;
+        bool is_plain = false;                                           // OpenedVideo::is_plain
+        std::optional<aiselkwin_core::player::FirstPictures> ahead = {}; // a decoder that runs already
     };
     Playback(Film film, std::optional<aiselkwin_core::player::SoundLink> sound,
              std::uint64_t generation_floor, aiselkwin_core::Wake wake);
@@ -73,21 +74,25 @@ private:
     };
     static std::optional<PixelSize> wanted_size(gui::Context const& context, std::optional<gui::Rect> place);
     void obey(aiselkwin_core::player::PictureOrder const& order);
+    static bool differs(PixelSize from, PixelSize to); // enough to decode anew
+    void use(PixelSize size);
+    void begin(PixelSize size);
+    void stand_by();
     void adapt_size(gui::Context& context, std::optional<gui::Rect> place);
     void ask_for_next_frame(gui::Context& context) const;
     void take_pictures();
     void take_end();
 
     aiselkwin_core::player::PlayerController controller_;
-    aiselkwin_core::player::ColourMatrix matrix_;
-    std::uint32_t decoder_threads_;
+    aiselkwin_core::player::VideoPipeRequest request_; // of the pipe
+    bool is_plain_;
+    std::optional<aiselkwin_core::player::FirstPictures> ahead_; // until the size is known
     aiselkwin_core::Wake wake_;
-    std::optional<std::uint32_t> burnt_in_;
     std::optional<aiselkwin_core::player::VideoPipe> pipe_;
+    std::optional<aiselkwin_core::player::VideoPipe> spare_; // stands by for the next seek
     bool pipe_over_ = false;
-    bool from_the_beginning_ = true; // the pipe
     std::optional<aiselkwin_core::player::StartPictures> awaits_size_;
-    std::optional<PixelSize> size_;
+    std::optional<PixelSize> size_; // that is decoded
     std::optional<Resize> resize_;
     gui::Texture picture_;
     std::shared_ptr<aiselkwin_core::player::VideoFrame const> on_screen_; // is on that texture

@@ -166,6 +166,12 @@ void PlayerView::show(Ui& ui) {
     show_bar(transport, snapshot(), tracks());
 }
 
+gui::Size PlayerView::usual_picture_area(Rect card) {
+    constexpr float usual_time_width = 40;
+    float const bar = transport::transport_geometry(card.width(), usual_time_width, 1).height;
+    return {card.width(), std::max(card.height() - bar - bar_gap, 0.f)};
+}
+
 PlayerView::Places PlayerView::places(gui::Context& context, Rect area,
                                       transport::TransportSnapshot const& snapshot,
                                       transport::TransportTracks const& tracks) {

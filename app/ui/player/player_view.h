@@ -21,7 +21,7 @@
 #include "app/ui/player/transport.h"
 #include "core/jobs/preview.h"
 #include "core/player/markers.h"
-#include "core/player/opened_video.h"
+#include "core/player/opening_ahead.h"
 #include "core/player/scrub_preview.h"
 #include "core/runtime.h"
 
@@ -71,6 +71,13 @@ public:
     PlayerView(PlayerView const&) = delete;
     PlayerView& operator=(PlayerView const&) = delete;
 
+    // For the picture of a film with one soundtrack, above its bar.
+    static gui::Size usual_picture_area(gui::Rect card);
+    // Before the first frame: what is being opened already, and about where the card will be.
+    void expect(std::shared_ptr<aiselkwin_core::player::OpeningAhead> ahead, gui::Rect area) {
+        ahead_ = std::move(ahead);
+        area_ = area;
+    }
     void request_open(OpenRequest request); // what is open goes once the new file turns out to be there
     void unload_video(std::optional<std::string> notice = {});
     void film_moved(std::filesystem::path const& to); // it goes on from there, where it is
@@ -135,12 +142,13 @@ private:
     struct Found {
         aiselkwin_core::player::opening::Answer answer;
         Markers markers{};
+        std::optional<aiselkwin_core::player::FirstPictures> pictures{};
     };
 
     void close_video();
     void make_room();
     void finish_opening(std::optional<Found> found);
-    void load(OpenRequest request, Film film, Markers markers);
+    void load(OpenRequest request, Film film, Found& found);
     void say_unreadable(std::string_view detail);
     void follow_preview();
     [[nodiscard]] bool brings_back(OpenRequest const& request) const;
@@ -181,6 +189,7 @@ private:
     std::shared_ptr<MarkersStore> markers_;
 
     aiselkwin_core::runtime::Tasks tasks_;
+    std::shared_ptr<aiselkwin_core::player::OpeningAhead> ahead_;
     std::optional<Opening> opening_;
     std::optional<OpenRequest> waiting_; // for ffmpeg, which is nowhere yet
     std::optional<Interrupted> interrupted_;

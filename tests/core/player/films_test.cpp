@@ -29,6 +29,7 @@ void play(Film const& c) {
     film.has_sound = c.heard > 0;
     film.has_picture = c.seen > 0;
     TestPlayer player(film, TestPlayer::Card::Plays, c.width, c.height);
+    player.sound_to_come = c.heard;
     player.obey(player.controller.play());
     double const delay = std::string_view(c.name).starts_with("late") ? 0.5 : 0;
     int furthest_apart = 0;

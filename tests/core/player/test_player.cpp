@@ -82,7 +82,11 @@ void TestPlayer::advance(Milliseconds time, Card card) {
     }
     // In silence the card may only be waiting for ffmpeg. Then it takes real time, as every card does.
     if (card == Card::Plays && !heard && controller.media().has_sound) std::this_thread::sleep_for(time);
-    now_ += time;
+    bool const more_to_come = static_cast<double>(samples_heard) < (sound_to_come - 0.1) * 96000;
+    if (card == Card::Plays && !heard && more_to_come && patience_ > 0)
+        --patience_;
+    else
+        now_ += time;
 
     while (feed_ && controller.wants_picture()) {
         auto frame = feed_->wait_for_next();

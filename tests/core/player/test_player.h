@@ -49,6 +49,9 @@ public:
     player::PlayerController controller;
     std::optional<double> heard; // the time that the last sample told
     std::size_t samples_heard = 0;
+    // Seconds that will be heard in all. Until then silence means that ffmpeg has not come so far, on a busy machine
+    // for longer than any player waits: no time passes.
+    double sound_to_come = 0;
     std::size_t pictures_seen = 0;
 
 private:
@@ -56,6 +59,7 @@ private:
     std::optional<player::VideoPipe> feed_;
     bool feed_over_ = false;
     player::PlayerController::Instant now_{};
+    int patience_ = 6000; // moments in which no time passes
 };
 
 } // namespace aiselkwin_tests

@@ -25,12 +25,7 @@ std::string command_line(VideoPipeRequest const& request, PictureFormat format) 
 }
 
 // The numbers of the first pictures, which a timed film tells by their brightness.
-std::vector<int> first_pictures(std::filesystem::path const& film, Duration start, FrameRate rate,
-                                int count) {
-    auto request = request_for("ffmpeg", film);
-    request.start = start;
-    request.frame_rate = rate;
-    auto pipe = VideoPipe::start(request, PictureFormat::Yuv420p);
+std::vector<int> numbers_of(std::expected<VideoPipe, ThreadError> pipe, int count) {
     EXPECT_TRUE(pipe);
     std::vector<int> numbers;
     while (std::ssize(numbers) < count)
@@ -39,6 +34,13 @@ std::vector<int> first_pictures(std::filesystem::path const& film, Duration star
         else
             break;
     return numbers;
+}
+std::vector<int> first_pictures(std::filesystem::path const& film, Duration start, FrameRate rate,
+                                int count) {
+    auto request = request_for("ffmpeg", film);
+    request.start = start;
+    request.frame_rate = rate;
+    return numbers_of(VideoPipe::start(request, PictureFormat::Yuv420p), count);
 }
 
 TEST(VideoPipe, AsksFfmpegForWhatThePlayerShows) {
@@ -89,6 +91,29 @@ TEST(VideoPipe, BeginsWithThePictureOfItsPosition) {
     }
 }
 
+// Seeks lead to the same pictures whether ffmpeg had been started before or not.
+TEST(VideoPipe, StandsByForItsPosition) {
+    using aiselkwin_tests::timed_picture;
+    std::vector<std::string> const sound{"-f", "lavfi", "-i", "sine=duration=8"};
+    std::vector<std::string> const codec{"-c:v", "libx264", "-qp", "0", "-g", "50", "-bf", "3"};
+    aiselkwin_tests::TemporaryFolder const folder;
+    for (auto const* const name : {"waits.mp4", "waits.mkv"}) {
+        auto const made = aiselkwin_tests::media(name, joined({timed_picture("null", 8), sound, codec}));
+        auto const probe = ffmpeg::probe::probe_for_player("ffprobe", made);
+        ASSERT_TRUE(probe && probe->is_plain) << name;
+        auto const film = folder.path() / ("it's 100% " + std::string(name));
+        std::filesystem::copy_file(made, film);
+        for (int const picture : {0, 1, 20, 59, 180}) {
+            auto const start = milliseconds(static_cast<std::uint64_t>(picture) * 40);
+            auto pipe = VideoPipe::stand_by(request_for("ffmpeg", film), PictureFormat::Yuv420p);
+            ASSERT_TRUE(pipe);
+            pipe->go(start);
+            EXPECT_EQ(numbers_of(std::move(pipe), 3), first_pictures(film, start, {25, 1}, 3))
+                << name << picture;
+        }
+    }
+}
+
 TEST(VideoPipe, FindsAKeyFrameThatIsFarAway) {
     auto const film = aiselkwin_tests::media(
         "rare-keys.ts", joined({aiselkwin_tests::timed_picture("null", 22),
@@ -118,7 +143,7 @@ TEST(VideoPipe, ShowsEachPictureOfAnUnevenFilm) {
     auto const info = ffmpeg::probe::probe_media_info("ffprobe", film);
     ASSERT_TRUE(info);
     EXPECT_LT(info->frame_rate, 23);
-    auto const seen = first_pictures(film, {}, picture_rate(*info), 100);
+    auto const seen = first_pictures(film, {}, pictures_of(*info, "ffmpeg").frame_rate, 100);
     EXPECT_EQ(std::set(seen.begin(), seen.end()).size(), 91);
 }
 

@@ -17,14 +17,10 @@ namespace {
 
 constexpr log::Logger logger{"AiSelkwin::ui::compare_view"};
 
-Comparison::Half half_of(ffmpeg::probe::MediaInfo const& media) {
+Comparison::Half half_of(ffmpeg::probe::MediaInfo const& media, std::filesystem::path const& ffmpeg) {
     auto const size = ffmpeg::probe::display_size(media);
-    bool const lies = media.rotation == 90 || media.rotation == 270;
-    return {.file = media.path,
-            .shown_size = {static_cast<float>(size.width), static_cast<float>(size.height)},
-            .matrix = player::video_frame::matrix_of(media.color_space, lies ? size.width : size.height),
-            .decoder_threads =
-                player::video_pipe::threads_for(size.width, size.height, player::picture_rate(media))};
+    return {.pictures = player::pictures_of(media, ffmpeg),
+            .shown_size = {static_cast<float>(size.width), static_cast<float>(size.height)}};
 }
 
 // At the usual one some pictures of an uneven film would be left out.
@@ -65,9 +61,8 @@ void PlayerView::open_comparison(session::wish::Compare const& request,
                                  ffmpeg::probe::MediaInfo const& result) {
     if (loaded_) loaded_->playback.pause();
     comparison_ = std::make_unique<Comparison>(
-        Comparison::Films{.ffmpeg = request.source->ffmpeg.ffmpeg,
-                          .before = half_of(request.source->media),
-                          .after = half_of(result),
+        Comparison::Films{.before = half_of(request.source->media, request.source->ffmpeg.ffmpeg),
+                          .after = half_of(result, request.source->ffmpeg.ffmpeg),
                           .length = result.duration,
                           .offset = ffmpeg::reading::source_offset(request.arguments),
                           .left_at = position(),

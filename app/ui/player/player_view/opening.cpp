@@ -29,12 +29,16 @@ void PlayerView::request_open(OpenRequest request) {
     if (!known && !ffmpeg_->searching_since()) // it may have been installed since
         ffmpeg_->start_locate(ffmpeg::locate::search_folders(request.ffmpeg_folder));
     opening_ = Opening{.request = std::move(request)};
+    auto ahead = std::exchange(ahead_, nullptr);
+    if (ahead && ahead->video() != question.video) ahead.reset();
     using player::opening::IsThere;
     tasks_.start<IsThere>(
         "player-open",
-        [question = std::move(question), markers = markers_](CancelToken const&,
-                                                             Sender<IsThere> const& progress) {
-            Found found{.answer = player::opening::open(question, progress)};
+        [question = std::move(question), markers = markers_,
+         ahead = std::move(ahead)](CancelToken const& token, Sender<IsThere> const& progress) {
+            Found found{.answer = ahead ? ahead->answer(progress, token)
+                                        : player::opening::open(question, progress)};
+            if (ahead) found.pictures = ahead->take_pictures();
             if (auto const* const film = std::get_if<Film>(&found.answer))
                 found.markers = markers->read((*film)->storage_key);
             return found;
@@ -75,7 +79,7 @@ void PlayerView::finish_opening(std::optional<Found> found) {
     bool const was_interrupted = brings_back(request);
     if (found)
         match(
-            found->answer, [&](Film& film) { load(std::move(request), std::move(film), found->markers); },
+            found->answer, [&](Film& film) { load(std::move(request), std::move(film), *found); },
             [&](player::opening::IsMissing) {
                 auto const name = path_parts::display(request.video);
                 logger.info("not opened, the file is not there: {}", name);
@@ -100,31 +104,30 @@ void PlayerView::say_unreadable(std::string_view detail) {
     notice_ = std::string(i18n::tr("Player.Unreadable"));
 }
 
-void PlayerView::load(OpenRequest request, Film film, Markers markers) {
+void PlayerView::load(OpenRequest request, Film film, Found& found) {
     if (!request.preview) interrupted_.reset();
     ffmpeg_->found(film->ffmpeg);
     auto const& media = film->media;
     auto const display = ffmpeg::probe::display_size(media);
     bool const has_picture = display.width > 0 && display.height > 0;
-    auto const stored_height = media.rotation == 90 || media.rotation == 270 ? display.width : display.height;
-    auto const rate = player::picture_rate(media);
-    Playback::Film playing{.media = {.ffmpeg = film->ffmpeg.ffmpeg,
+    auto pictures = player::pictures_of(media, film->ffmpeg.ffmpeg);
+    Playback::Film playing{.media = {.ffmpeg = pictures.ffmpeg,
                                      .source = media.path,
                                      .duration = media.duration,
                                      .picture_end = film->picture_end,
-                                     .frame_rate = rate,
-                                     .has_sound = !media.audio_tracks.empty(),
+                                     .frame_rate = pictures.frame_rate,
+                                     .has_sound = pictures.has_sound,
                                      .has_picture = has_picture},
-                           .matrix = player::video_frame::matrix_of(media.color_space, stored_height),
-                           .decoder_threads =
-                               player::video_pipe::threads_for(display.width, display.height, rate)};
+                           .pictures = std::move(pictures),
+                           .is_plain = film->is_plain,
+                           .ahead = std::move(found.pictures)};
     loaded_.reset(
         new LoadedVideo{.film = film,
                         .shown_size = {static_cast<float>(display.width), static_cast<float>(display.height)},
                         .playback = Playback(std::move(playing), sound_.link(), highest_generation_, wake_),
                         .tracks = player::tracks::of(media),
                         .tasks = runtime::Tasks(wake_),
-                        .markers = markers});
+                        .markers = found.markers});
     for (auto const& file : film->subtitle_files)
         loaded_->tracks.find_or_add_file(file);
     if (request.markers != Markers{}) {
