@@ -146,6 +146,7 @@ private:
     void start_turn(Question question);
     void take_event(TurnEvent const& event);
     void finish_turn(std::optional<TurnOutcome> outcome); // none: it was stopped, or its worker died
+    void show_error_of_choice(std::string text);
     void show_failure(core::chat::session::SessionError const& error);
     void give_back(Composer typed);
     void keep_conversation();

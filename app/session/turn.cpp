@@ -58,19 +58,22 @@ std::shared_ptr<Catalog const> catalog_of(TurnRequest const& request, core::Canc
     return looking->result.receive(token).value_or(std::make_shared<Catalog const>());
 }
 
-std::optional<core::SecretText> read_key(TurnRequest const& request, core::CancelToken const& token) {
+std::expected<std::optional<core::SecretText>, ProviderError> read_key(TurnRequest const& request,
+                                                                       core::CancelToken const& token) {
     auto const& entry = *request.provider.entry;
     if (!request.services.keys || entry.auth == providers::AuthKind::None) return std::nullopt;
     auto key = request.services.keys->get_key(entry.id, core::secrets::Prompt::Allowed, token);
     if (key) return *std::move(key);
     logger.warn("chat: the key of {} could not be read: {}", entry.id, core::secrets::text_of(key.error()));
-    return std::nullopt;
+    // Who needs no key is not held up by a desktop without a keyring.
+    if (entry.key != providers::KeyNeed::Required) return std::nullopt;
+    return std::unexpected(providers::KeyUnavailable{});
 }
 
 std::expected<providers::ActiveProvider, ProviderError> provider_of(TurnRequest const& request,
                                                                     core::CancelToken const& token) {
     auto const& choice = request.provider;
-    auto key = read_key(request, token);
+    auto key = TRY(read_key(request, token));
     if (choice.address)
         return providers::ActiveProvider{
             .base_url = *choice.address, .api_key = std::move(key), .entry = choice.entry};

@@ -43,7 +43,8 @@ struct KeepVolume {
 };
 struct RenewSound {}; // the sound card is lost, or was never opened
 struct LeavePreview {};
-struct Notify { // for a moment on the screen
+struct ChooseProvider {}; // in the settings: the choice there explains a failure
+struct Notify {           // for a moment on the screen
     std::string text;
 };
 
@@ -112,10 +113,10 @@ struct WorkEnded { // perhaps while the user was elsewhere
 using Wish =
     std::variant<wish::PickVideo, wish::OpenVideo, wish::PickSubtitle, wish::PickFolder,
                  wish::PickFfmpegFolder, wish::KeepFfmpegFolder, wish::KeepVolume, wish::RenewSound,
-                 wish::LeavePreview, wish::Notify, wish::DrivePlayer, wish::SetVolume, wish::MarkSpans,
-                 wish::RunCommand, wish::ShowPreview, wish::ShowSubtitle, wish::Compare, wish::OpenFile,
-                 wish::ShowInFolder, wish::PickOutputFolder, wish::KeepPreset, wish::RefreshFolder,
-                 wish::FileMoved, wish::Record, wish::WorkEnded>;
+                 wish::LeavePreview, wish::ChooseProvider, wish::Notify, wish::DrivePlayer, wish::SetVolume,
+                 wish::MarkSpans, wish::RunCommand, wish::ShowPreview, wish::ShowSubtitle, wish::Compare,
+                 wish::OpenFile, wish::ShowInFolder, wish::PickOutputFolder, wish::KeepPreset,
+                 wish::RefreshFolder, wish::FileMoved, wish::Record, wish::WorkEnded>;
 
 // Belongs to the window's thread, as everybody who wishes.
 class Wishes {

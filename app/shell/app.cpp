@@ -255,6 +255,7 @@ void App::serve(session::Wish const& wish) {
             settings_.change([&](auto& settings) { settings.volume = volume.percent; });
         },
         [&](RenewSound) { renew_sound(); }, [&](LeavePreview) { player_.leave_preview(); },
+        [&](ChooseProvider) { open_settings(core::chat::SettingsTab::Provider); },
         [&](Notify const& notice) { notify(notice.text); },
         [&](DrivePlayer const& drive) { player_.command_film(drive.command); },
         [&](SetVolume volume) {

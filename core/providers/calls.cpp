@@ -58,15 +58,21 @@ std::expected<ProviderAnswer, ProviderError> ask(HttpClient const& client, Activ
     auto const key_headers = TRY(auth_headers(*provider.entry, provider.api_key));
     auto body = TRY(format.body(provider, request, offer));
 
+    model_memory::Model const model{provider.base_url, request.model};
     for (bool without_reasoning = body.contains("reasoning_effort");;) {
         auto response = client.send(request_with(address, format, key_headers, body), token);
         if (!response) return std::unexpected(error_from_send(response.error(), *provider.entry, address));
         if (response->success()) {
-            if (without_reasoning)
-                model_memory::remember_tools_need_no_reasoning({provider.base_url, request.model});
+            if (without_reasoning) model_memory::remember_tools_need_no_reasoning(model);
             return read_answer(*response, AnswerStream(format, offer != nullptr, sink), token);
         }
         auto const refusal = read_refusal(*response, token);
+        // "max_tokens: 16384 > 4096, which is the maximum allowed number of output tokens"
+        if (refusal.status == 400 && body.contains("max_tokens") && refusal.body.contains("max_tokens") &&
+            model_memory::remember_short_answers(model)) {
+            body["max_tokens"] = model_memory::longest_answer(model);
+            continue;
+        }
         if (may_be_about_length(refusal.status) && is_context_refusal(refusal.body))
             return std::unexpected(ContextExceeded{});
         if (offer && may_be_about_tools(refusal.status)) {

@@ -50,6 +50,9 @@ std::string text_of(ProviderError const& error, i18n::Lang language) {
     return match(
         error, [&](KeyRefused const& e) { return tell("AiError.KeyRefused", std::to_string(e.status)); },
         [&](NoApiKey const&) { return tell("AiError.NoApiKey"); },
+        [&](KeyUnavailable const&) { return tell("Settings.KeyUnavailable"); },
+        [&](UnusableKey const&) { return tell("AiError.UnusableKey"); },
+        [&](NoCredit const&) { return tell("AiError.NoCredit"); },
         [&](RateLimited const& e) {
             if (!e.retry_after) return tell("AiError.RateLimited");
             return tell("AiError.RateLimitedFor",
@@ -86,10 +89,19 @@ bool is_context_refusal(std::string_view body) {
     return is_context_exceeded(error_in(body));
 }
 
+bool says_no_credit(std::string_view body) {
+    auto const error = error_in(body);
+    constexpr std::string_view empty_account = "insufficient_quota";
+    return json::as_text(json::member(error, "code")) == empty_account ||
+           json::as_text(json::member(error, "type")) == empty_account ||
+           message_of(error).contains("credit balance is too low");
+}
+
 ProviderError error_for_status(std::uint16_t status, std::string_view body,
                                std::optional<nanoseconds> retry_after) {
     if (status == 401 || status == 403) return KeyRefused{status};
     if (status == 404) return ModelNotFound{};
+    if (status == 402 || (status == 429 && says_no_credit(body))) return NoCredit{};
     if (status == 429) return RateLimited{retry_after};
     if (status >= 500 && status <= 599) return ProviderFailed{status};
     if (status == 400 && says_model_not_found(body)) return ModelNotFound{};

@@ -25,6 +25,15 @@ struct KeyRefused {
 struct NoApiKey {
     bool operator==(NoApiKey const&) const = default;
 };
+struct KeyUnavailable { // the keyring is locked, or did not answer
+    bool operator==(KeyUnavailable const&) const = default;
+};
+struct UnusableKey { // no header can carry it
+    bool operator==(UnusableKey const&) const = default;
+};
+struct NoCredit {
+    bool operator==(NoCredit const&) const = default;
+};
 struct RateLimited {
     std::optional<std::chrono::nanoseconds> retry_after;
     bool operator==(RateLimited const&) const = default;
@@ -72,9 +81,9 @@ struct ContextExceeded {
     bool operator==(ContextExceeded const&) const = default;
 };
 using ProviderError =
-    std::variant<KeyRefused, NoApiKey, RateLimited, ModelNotFound, ProviderFailed, UnexpectedStatus, Network,
-                 WasCancelled, NotSent, Unreadable, ContentFiltered, LocalServerUnreachable,
-                 ServerUnreachable, ContextExceeded>;
+    std::variant<KeyRefused, NoApiKey, KeyUnavailable, UnusableKey, NoCredit, RateLimited, ModelNotFound,
+                 ProviderFailed, UnexpectedStatus, Network, WasCancelled, NotSent, Unreadable,
+                 ContentFiltered, LocalServerUnreachable, ServerUnreachable, ContextExceeded>;
 // "rate limited (HTTP 429), retry in 20 s"
 std::string text_of(ProviderError const& error, i18n::Lang language = i18n::Lang::En);
 
@@ -84,6 +93,9 @@ constexpr NotSent model_without_tools{"a model that does not support tools"};
 // Whether an error says, in whichever words, that the conversation is longer than the model can take.
 bool is_context_exceeded(nlohmann::json const& error);
 bool is_context_refusal(std::string_view body); // the same for a refusing answer
+
+// Whether a refusal means that the account has to be topped up: waiting does not help.
+bool says_no_credit(std::string_view body);
 
 // What a refusing answer means; its body matters only where the status says too little.
 ProviderError error_for_status(std::uint16_t status, std::string_view body,

@@ -11,7 +11,7 @@ namespace {
 
 struct Memory {
     std::mutex mutex;
-    std::set<Model> without_reasoning;
+    std::set<Model> without_reasoning, with_short_answers;
     std::map<Model, unsigned> contexts;
 };
 
@@ -30,6 +30,16 @@ void remember_tools_need_no_reasoning(Model model) {
 bool tools_need_no_reasoning(Model const& model) {
     std::lock_guard const lock(memory().mutex);
     return memory().without_reasoning.contains(model);
+}
+
+unsigned longest_answer(Model const& model) {
+    std::lock_guard const lock(memory().mutex);
+    return memory().with_short_answers.contains(model) ? 4096 : 16384;
+}
+
+bool remember_short_answers(Model model) {
+    std::lock_guard const lock(memory().mutex);
+    return memory().with_short_answers.insert(std::move(model)).second;
 }
 
 unsigned context_size(Model model, std::size_t needed_tokens) {

@@ -54,6 +54,11 @@ bool wait_for_service(net::client::HttpClient const& client, net::Url const& roo
     return true;
 }
 
+// Where the address means this machine: "0.0.0.0" is what servers for a whole network are told to listen at.
+bool is_here(net::Url const& address) {
+    return net::client::is_loopback(address) || address.host == "0.0.0.0";
+}
+
 std::expected<ServeHandle, OllamaJobError> start_server() {
     auto const program = find_ollama();
     if (!program) return std::unexpected(NotInstalled{});
@@ -103,6 +108,7 @@ std::string text_of(OllamaJobError const& error) {
         },
         [](NeedsAdministrator) { return std::string("the installation needs administrator rights"); },
         [](NotInstalled) { return std::string("Ollama is not installed"); },
+        [](SilentElsewhere const& e) { return providers::text_of(LocalServerUnreachable{e.origin}); },
         [](Failed const& e) { return e.detail; });
 }
 
@@ -119,6 +125,7 @@ set_up_local_server(OllamaJobRequest const& request, StatusSink const& report, C
     OllamaJobOutcome outcome;
     outcome.answers = wait_for_service(*client, *root, first_look, token);
     if (!outcome.answers) {
+        if (!is_here(*root)) return std::unexpected(SilentElsewhere{root->origin()});
         report(WaitingForService{});
         outcome.serve = TRY(start_server());
         outcome.answers = wait_for_service(*client, *root, after_start, token);

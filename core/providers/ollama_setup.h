@@ -88,15 +88,18 @@ struct ChecksumMismatch {
     std::string computed, published;
 };
 struct NeedsAdministrator {};
-struct NotInstalled {}; // the server is silent, and there is no program to start
+struct NotInstalled {};  // the server is silent, and there is no program to start
+struct SilentElsewhere { // on another machine, where nothing can be started
+    std::string origin;
+};
 struct Failed {
     std::string detail;
 };
 using OllamaJobError = std::variant<NotEnoughSpace, ChecksumUnreadable, ChecksumMismatch, NeedsAdministrator,
-                                    NotInstalled, Failed>;
+                                    NotInstalled, SilentElsewhere, Failed>;
 std::string text_of(OllamaJobError const& error);
 
-// Blocks until the server answers, or has been silent for half a minute, and until the model is there.
+// A silent server is started, if its address is this machine's. Blocks until the server answers, or has been silent for half a minute, and until the model is there.
 [[nodiscard]] std::expected<OllamaJobOutcome, OllamaJobError>
 set_up_local_server(OllamaJobRequest const& request, StatusSink const& report, CancelToken const& token);
 

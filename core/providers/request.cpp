@@ -21,7 +21,7 @@ auth_headers(ProviderEntry const& entry, std::optional<SecretText> const& stored
         return std::vector<net::client::Header>{};
     if (key.empty()) return std::unexpected(NoApiKey{});
     if (!std::ranges::all_of(key, [](char c) { return (c >= ' ' && c <= '~') || c == '\t'; }))
-        return std::unexpected(Unreadable{"an API key with characters a header cannot carry"});
+        return std::unexpected(UnusableKey{});
 
     if (entry.auth == AuthKind::AnthropicKey)
         return std::vector<net::client::Header>{{"anthropic-version", "2023-06-01"},

@@ -1,6 +1,7 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/providers/base_address.h"
+#include "core/providers/model_memory.h"
 #include "core/providers/wire.h"
 
 #include <algorithm>
@@ -70,13 +71,14 @@ Json member_or_null(Json const& object, std::string_view key) {
     return value ? *value : Json();
 }
 
-std::expected<Json, ProviderError> body(ActiveProvider const&, ProviderRequest const& request,
+std::expected<Json, ProviderError> body(ActiveProvider const& provider, ProviderRequest const& request,
                                         ToolOffer const* offer) {
     auto messages = Json::array();
     auto const conversation = TRY(turns(request.messages));
     for (auto const& turn : conversation)
         messages.push_back(message_of(turn));
-    Json body = {{"model", request.model}, {"max_tokens", 4096}, {"stream", true}};
+    unsigned const longest = model_memory::longest_answer({provider.base_url, request.model});
+    Json body = {{"model", request.model}, {"max_tokens", longest}, {"stream", true}};
     if (auto const system = system_text(request.messages); !system.empty()) body["system"] = system;
     if (offer) {
         for (auto const& step : offer->steps) {
@@ -93,8 +95,9 @@ std::expected<Json, ProviderError> body(ActiveProvider const&, ProviderRequest c
     return body;
 }
 
-ProviderError refusal(std::uint16_t status, std::string_view,
+ProviderError refusal(std::uint16_t status, std::string_view body,
                       std::optional<std::chrono::nanoseconds> retry_after) {
+    if (status == 400 && says_no_credit(body)) return NoCredit{};
     return error_for_status(status, "", retry_after);
 }
 

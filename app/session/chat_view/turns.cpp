@@ -70,6 +70,15 @@ SessionError no_answer(bool stopped) {
     return providers::ProviderError(providers::Unreadable{"its thread ended early"});
 }
 
+bool settings_mend(providers::ProviderError const& error) {
+    using namespace providers;
+    return std::holds_alternative<KeyRefused>(error) || std::holds_alternative<NoApiKey>(error) ||
+           std::holds_alternative<KeyUnavailable>(error) || std::holds_alternative<UnusableKey>(error) ||
+           std::holds_alternative<ModelNotFound>(error) ||
+           std::holds_alternative<LocalServerUnreachable>(error) ||
+           std::holds_alternative<ServerUnreachable>(error);
+}
+
 bool was_stopped(SessionError const& error) {
     auto const* const failure = std::get_if<providers::ProviderError>(&error);
     return failure && std::holds_alternative<providers::WasCancelled>(*failure);
@@ -114,9 +123,9 @@ bool ChatView::submit(Composer message) {
 std::optional<ProviderChoice> ChatView::provider_or_reason() {
     auto provider = services_.choices().provider;
     if (!provider)
-        show_once(RowKind::Error, std::string(tr("Chat.NoProvider")));
+        show_error_of_choice(std::string(tr("Chat.NoProvider")));
     else if (!provider->model)
-        show_once(RowKind::Error, tr_args("Chat.NoModel", {provider->entry->name}));
+        show_error_of_choice(tr_args("Chat.NoModel", {provider->entry->name}));
     else
         return provider;
     return std::nullopt;
@@ -234,11 +243,19 @@ void ChatView::show_failure(SessionError const& error) {
     auto const provider = services_.choices().provider;
     std::string shown =
         tr_args("Chat.Error", {failure ? providers::text_of(*failure, core::i18n::language()) : text});
-    if (failure && std::holds_alternative<providers::NoApiKey>(*failure))
-        shown = tr_args("Chat.NoApiKey", {provider ? provider->entry->name : ""});
+    if (failure && std::holds_alternative<providers::NoApiKey>(*failure) && provider)
+        shown = tr_args("Chat.NoApiKey", {provider->entry->name});
+    else if (failure && std::holds_alternative<providers::ModelNotFound>(*failure) && provider)
+        shown = tr_args("Chat.ModelNotFound", {provider->model.value_or(""), provider->entry->name});
     else if (std::holds_alternative<chat::session::EmptyAnswer>(error))
         shown = std::string(tr("Chat.EmptyAnswer"));
+    if (failure && settings_mend(*failure)) return show_error_of_choice(std::move(shown));
     rows_.append(RowKind::Error, std::move(shown));
+}
+
+void ChatView::show_error_of_choice(std::string text) {
+    show_once(RowKind::Error, std::move(text));
+    rows_.find(rows_.last())->offers_settings = true;
 }
 
 // A message that nobody answered can be sent again. Where the user has begun another, that one goes first.

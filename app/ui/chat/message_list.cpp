@@ -115,6 +115,7 @@ void MessageList::lay_out(gui::Context& context, ChatView const& chat, float wid
             if (message.height() > 0) entries_.push_back({row.id, message.height()});
         }
         if (continued == row.id) entries_.push_back({ContinueButton{}, button_height + below_button});
+        if (row.offers_settings) entries_.push_back({SettingsButton{row.id}, button_height + below_button});
         add_cards(chat, row.id);
     }
     if (chat.thinking())
@@ -153,6 +154,13 @@ std::optional<Rect> MessageList::show_entry(gui::Ui const& list, Rect place, Ent
             gui::Ui area = list.child(button, "continue").disabled(chat.hold().has_value());
             if (widgets::relief_button(area, tr("Chat.Continue"), widgets::ButtonKind::Secondary).clicked)
                 continue_clicked_ = true;
+        },
+        [&](SettingsButton button) {
+            Rect const row{place.left + text_inset, place.top, place.right, place.top + button_height};
+            gui::Ui area = list.child(row, {"settings", button.under.value});
+            if (widgets::relief_button(area, tr("Chat.OpenProviderSettings"), widgets::ButtonKind::Secondary)
+                    .clicked)
+                wishes.push(session::wish::ChooseProvider{});
         },
         [&](Thinking) {
             gui::Ui area = list.child(place.moved({text_inset, 0}), "thinking");

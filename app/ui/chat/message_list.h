@@ -20,9 +20,12 @@ public:
 
 private:
     struct ContinueButton {};
+    struct SettingsButton {
+        session::RowId under;
+    };
     struct Thinking {};
     struct Entry {
-        std::variant<session::RowId, session::CardId, ContinueButton, Thinking> what;
+        std::variant<session::RowId, session::CardId, ContinueButton, SettingsButton, Thinking> what;
         float height;
     };
 

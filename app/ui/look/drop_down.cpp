@@ -23,15 +23,16 @@ constexpr float window_margin = 8;
 constexpr float text_margin = 12, room_for_arrow = 28;
 constexpr gui::TextStyle choice_text = gui::strong(14);
 
-// Below the button, or above it where there is more room; at least one row shows.
-Rect place_list(Rect button, std::size_t items, Rect window) {
+// As wide as its items, since long ones often differ only at their end. Below the button, or above it where there is more room; at least one row shows.
+Rect place_list(Rect button, std::size_t items, float widest, Rect window) {
     constexpr float highest = 320, lowest = row_height + 2 * list_margin, narrowest = 180, gap = 6;
     float const wanted = std::min(static_cast<float>(items) * row_height + 2 * list_margin, highest);
     float const below = window.bottom - button.bottom - window_margin;
     float const above = button.top - window.top - window_margin;
     bool const drops = below >= wanted || below >= above;
     float const height = std::min(wanted, std::max(drops ? below : above, lowest));
-    float const width = std::max(button.width(), narrowest);
+    float const width = std::clamp(widest, std::max(button.width(), narrowest),
+                                   std::max(window.width() - 2 * window_margin, button.width()));
     float const left =
         std::max(window.left + window_margin, std::min(button.left, window.right - width - window_margin));
     return Rect::at({left, drops ? button.bottom + gap : button.top - gap - height}, {width, height});
@@ -93,8 +94,10 @@ std::optional<std::size_t> dropdown_list(Ui& ui, std::string_view label, std::si
     bool& open = ui.context().memory<bool>(ui.id(label));
     Response const button = ui.sense(rect, label, Senses::Button | Senses::Arrows | Senses::Escape,
                                      {gui::Role::Choice, std::string(label), std::string(shown), open});
+    float& widest = ui.context().memory<float>(ui.id({label, "widest"}));
     if (button.clicked) {
         open = !open;
+        if (open) widest = dropdown_width(ui.context(), items); // measured once: there may be hundreds
         ui.context().repaint();
     }
     paint_choice(ui, button, shown, open);
@@ -104,7 +107,7 @@ std::optional<std::size_t> dropdown_list(Ui& ui, std::string_view label, std::si
     }
 
     std::optional<std::size_t> picked;
-    Rect const place = place_list(rect, items.size(), ui.context().area());
+    Rect const place = place_list(rect, items.size(), widest, ui.context().area());
     bool const left = ui.popup({label, "list"}, place, button.id, [&](Ui& list) {
         paint_list(list.painter(), palette, place);
         picked = show_rows(list, place.shrunk(list_margin), items, selected, button.clicked);

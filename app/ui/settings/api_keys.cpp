@@ -22,8 +22,10 @@ std::string storing_task(std::string const& provider) {
 } // namespace
 
 bool takes_key(core::providers::ProviderEntry const& provider) {
-    using enum core::providers::AuthKind;
-    return provider.auth == Bearer || provider.auth == AnthropicKey || provider.auth == GoogleKey;
+    return provider.auth != core::providers::AuthKind::None;
+}
+bool needs_key(core::providers::ProviderEntry const& provider) {
+    return provider.key == core::providers::KeyNeed::Required;
 }
 
 KeyChange typed_key(std::string_view provider, core::SecretText const& typed) {

@@ -21,8 +21,9 @@ namespace AiSelkwin::ui::settings {
 
 namespace core = aiselkwin_core;
 
-// Whether the provider's page has a field for a key. Others are reached without one.
+// Some servers of the user's own take a key without needing one.
 bool takes_key(core::providers::ProviderEntry const& provider);
+bool needs_key(core::providers::ProviderEntry const& provider);
 
 struct KeyChange {
     std::string provider;

@@ -34,15 +34,26 @@ bool has_keys(KeyStore const& keyring) {
     return false;
 }
 
+// Lists also hold models for other purposes, and begin with whatever comes first in the alphabet.
+bool can_talk(std::string_view model) {
+    constexpr std::string_view others[] = {"embed", "whisper", "tts",        "transcribe", "audio",
+                                           "image", "dall-e",  "moderation", "realtime",   "rerank",
+                                           "guard", "babbage", "davinci"};
+    auto const name = core::text::ascii_lower(model);
+    return std::ranges::none_of(others, [&](auto other) { return name.contains(other); });
+}
+
 // The one that the provider is usually asked for, as far as it has it; its list may give it a longer name.
-// Lists begin with whatever comes first in the alphabet.
 std::string first_model(core::providers::ProviderEntry const& provider,
                         std::vector<std::string> const& listed) {
-    std::string const usual(provider.default_model.value_or(""));
-    if (listed.empty()) return usual;
-    auto const found =
-        std::ranges::find_if(listed, [&](auto const& model) { return model.starts_with(usual); });
-    return found == listed.end() ? listed.front() : *found;
+    if (auto const usual = provider.default_model) {
+        if (std::ranges::find(listed, *usual) != listed.end()) return std::string(*usual);
+        auto const found = std::ranges::find_if(
+            listed, [&](auto const& model) { return model.starts_with(*usual) && can_talk(model); });
+        if (found != listed.end()) return *found;
+    }
+    auto const found = std::ranges::find_if(listed, can_talk);
+    return found == listed.end() ? std::string(provider.default_model.value_or("")) : *found;
 }
 
 } // namespace
@@ -69,14 +80,16 @@ void FirstStart::take_found(Found const& found, bool may_open) {
     if (found.import_done) store_->change([](auto& settings) { settings.legacy_keys_imported = true; });
     if (!may_open || store_->now().onboarding_seen) return;
     auto const* const active = catalog::entry_by_id(store_->now().active_provider);
-    bool const needs_key = !active || takes_key(*active);
-    if (!found.imported.empty() || (!found.has_keys && needs_key)) open(found.imported);
+    bool const lacks_key = !found.has_keys && (!active || needs_key(*active));
+    if (!found.imported.empty() || lacks_key) open(found.imported);
 }
 
 void FirstStart::open(std::vector<std::string_view> const& imported) {
     logger.info("first start: the guided page opens ({} keys were taken over)", imported.size());
-    auto const* provider =
-        catalog::entry_by_id(imported.empty() ? store_->now().active_provider : imported.front());
+    // Whom the older edition asked goes on answering.
+    std::string_view const active = store_->now().active_provider;
+    bool const goes_on = imported.empty() || std::ranges::find(imported, active) != imported.end();
+    auto const* provider = catalog::entry_by_id(goes_on ? active : imported.front());
     if (!provider || !takes_key(*provider)) provider = catalog::entry_by_id("openai");
     page_ = Page{.provider = provider, .imported = {}};
     for (auto const id : imported)
@@ -101,7 +114,7 @@ void FirstStart::forget_test() {
     tasks_.drop(test_task);
     page_->outcome.reset();
     page_->models.clear();
-    page_->saves_when_listed = false;
+    page_->saves_when_listed = page_->lacks_model = false;
 }
 
 void FirstStart::test() {
@@ -113,6 +126,7 @@ void FirstStart::test() {
         return;
     }
     page_->outcome.reset();
+    page_->lacks_model = false;
     tasks_.start(
         test_task,
         [provider = *std::move(provider)](core::CancelToken const& token) {
@@ -129,21 +143,38 @@ void FirstStart::take_listing(std::optional<ModelList> listing) {
     if (listing && *listing)
         std::ranges::transform(**listing, std::back_inserter(page_->models),
                                &core::providers::models::ModelInfo::name);
-    if (std::exchange(page_->saves_when_listed, false) && !page_->models.empty()) save();
+    if (!std::exchange(page_->saves_when_listed, false)) return;
+    if (std::holds_alternative<probe::Connected>(*page_->outcome))
+        keep_listed_model();
+    else if (!std::holds_alternative<probe::KeyRefused>(*page_->outcome) && page_->provider->default_model)
+        keep(std::string(*page_->provider->default_model));
 }
 
-// A provider without a usual model is asked for one first.
+// The provider is asked for its models first: the usual one may have gone out of service.
 void FirstStart::save() {
-    KeyChange change = typed_key(page_->provider->id, page_->key);
-    if (takes_key(*page_->provider) && !change.key) {
+    auto const& provider = *page_->provider;
+    if (needs_key(provider) && !typed_key(provider.id, page_->key).key) {
         page_->outcome = probe::NoApiKey{};
         return;
     }
-    std::string const model = first_model(*page_->provider, page_->models);
-    if (model.empty()) {
-        page_->saves_when_listed = true;
-        return test();
+    if (page_->outcome && !page_->lacks_model) {
+        if (std::holds_alternative<probe::Connected>(*page_->outcome)) return keep_listed_model();
+        // There are keys that may talk but not list the models: whoever saves such a one twice means it.
+        if (std::holds_alternative<probe::KeyRefused>(*page_->outcome) && provider.default_model)
+            return keep(std::string(*provider.default_model));
     }
+    page_->saves_when_listed = true;
+    test();
+}
+
+void FirstStart::keep_listed_model() {
+    auto model = first_model(*page_->provider, page_->models);
+    page_->lacks_model = model.empty();
+    if (!model.empty()) keep(std::move(model));
+}
+
+void FirstStart::keep(std::string model) {
+    KeyChange change = typed_key(page_->provider->id, page_->key);
     store_->change([&](auto& settings) {
         settings.active_provider = change.provider;
         settings.provider_models[change.provider] = model;
@@ -152,6 +183,7 @@ void FirstStart::save() {
     forget_test();
     page_->key.clear();
     page_->key_shown = false;
+    page_->model = std::move(model);
     page_->step = Step::Examples;
 }
 
@@ -163,6 +195,7 @@ void FirstStart::go_on() {
             return;
         }
         store_->change([&](auto& settings) { settings.active_provider = page_->provider->id; });
+        page_->model = model_of(*page_->provider, store_->now().provider_models);
         page_->step = Step::Examples;
         return;
     case Step::Key:

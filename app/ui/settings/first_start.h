@@ -45,6 +45,8 @@ private:
         std::vector<std::string> models{}; // that the last test listed
         std::optional<core::providers::probe::ProbeOutcome> outcome{};
         bool saves_when_listed = false;
+        bool lacks_model = false; // the server answered, but has none that can talk
+        std::string model{};      // that was saved
     };
     struct Found {
         std::vector<std::string_view> imported;
@@ -61,6 +63,8 @@ private:
     void test();
     void take_listing(std::optional<ModelList> listing);
     void save();
+    void keep_listed_model();
+    void keep(std::string model);
     void go_on();
 
     void show_heading(gui::Ui& page);

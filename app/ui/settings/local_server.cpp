@@ -9,6 +9,7 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/i18n.h"
+#include "core/providers/error.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -41,19 +42,28 @@ std::string progress_text(Downloading const& download) {
                        megabytes(*download.total));
 }
 
-std::string text_of_refusal(OllamaJobError const& error) {
+} // namespace
+
+std::string LocalServer::text_of_failure(Undone const& undone) {
     return core::match(
-        error,
+        undone.error,
         [](NotEnoughSpace const& e) {
             return tr_args("Ollama.NotEnoughSpace", {megabytes(e.needed), megabytes(e.free)});
         },
         [](ChecksumUnreadable const&) { return std::string(tr("Ollama.ChecksumUnavailable")); },
         [](ChecksumMismatch const&) { return std::string(tr("Ollama.ChecksumRefused")); },
         [](NeedsAdministrator) { return std::string(tr("Ollama.NeedsAdministrator")); },
-        [&](auto const&) { return tr_args("Ollama.InstallFailed", {text_of(error)}); });
+        [](SilentElsewhere const& e) {
+            return core::providers::text_of(core::providers::LocalServerUnreachable{e.origin},
+                                            core::i18n::language());
+        },
+        [&](auto const& error) {
+            std::string const reason = text_of(JobError(error));
+            if (undone.installation) return tr_args("Ollama.InstallFailed", {reason});
+            if (undone.model.empty()) return tr_args("Ollama.CheckFailed", {reason});
+            return tr_args("Ollama.PullFailed", {undone.model, reason});
+        });
 }
-
-} // namespace
 
 void LocalServer::open() {
     question_ = {};
@@ -89,15 +99,9 @@ void LocalServer::start(Wanted wanted, bool install) {
 void LocalServer::finish(std::optional<JobAnswer> answer) {
     Job const job = *std::exchange(job_, std::nullopt);
     if (!answer && !job.cancelled) answer = std::unexpected(Failed{"the job stopped without an answer"});
-    if (!answer) return look_for_program();
-    if (!*answer) {
-        logger.warn("settings: the local model server could not be set up: {}", text_of(answer->error()));
-        look_for_program();
-        // Who only looked for it reads in the status that it is missing.
-        if (job.installation || !std::holds_alternative<NotInstalled>(answer->error()))
-            outcome_ = std::move(*answer).error();
-        return;
-    }
+    if (!answer && job.installation) look_for_program();
+    if (!answer) return;
+    if (!*answer) return fail(job, std::move(*answer).error());
     auto& done = **answer;
     logger.info("settings: the local model server was set up (answers: {}, started by this program: {}, "
                 "model fetched: {})",
@@ -107,6 +111,17 @@ void LocalServer::finish(std::optional<JobAnswer> answer) {
     if (!done.answers) return;
     known_ = Known::Running;
     outcome_ = Ready{done.model_pulled ? job.model : ""};
+}
+
+// A server that runs goes on running when a model cannot be fetched, also one that is installed nowhere here.
+void LocalServer::fail(Job const& job, JobError error) {
+    logger.warn("settings: the local model server could not be set up: {}", text_of(error));
+    bool const missing = std::holds_alternative<NotInstalled>(error);
+    if (job.installation || missing) look_for_program();
+    if (std::holds_alternative<SilentElsewhere>(error)) known_ = Known::Installed;
+    // Who only looked for it reads in the status that it is missing.
+    if (job.installation || !missing)
+        outcome_ = Undone{std::move(error), job.installation.has_value(), job.model};
 }
 
 bool LocalServer::can_cancel() const {
@@ -187,8 +202,8 @@ void LocalServer::show_buttons(gui::Ui row, Wanted const& wanted) {
         return;
     }
     if (known_ == Known::NotInstalled && pressed(tr("Ollama.Install"), ButtonKind::Primary)) question_.open();
-    auto const* const refusal = outcome_ ? std::get_if<JobError>(&*outcome_) : nullptr;
-    if (refusal && std::holds_alternative<NeedsAdministrator>(*refusal) &&
+    auto const* const refusal = outcome_ ? std::get_if<Undone>(&*outcome_) : nullptr;
+    if (refusal && std::holds_alternative<NeedsAdministrator>(refusal->error) &&
         pressed(tr("Ollama.DownloadPage"), ButtonKind::Secondary))
         row.context().ask(gui::OpenLink{std::string(core::addresses::local_server_page)});
     if (known_ != Known::NotInstalled && pressed(tr("Ollama.Check"), ButtonKind::Secondary))
@@ -223,8 +238,8 @@ void LocalServer::show_detail(gui::Ui& card) const {
                                                               : tr_args("Ollama.ModelReady", {ready.model}),
                                           palette.success);
             },
-            [&](JobError const& error) {
-                widgets::add_small_widget(card, text_of_refusal(error), palette.danger);
+            [&](Undone const& undone) {
+                widgets::add_small_widget(card, text_of_failure(undone), palette.danger);
             });
     } else if (program_) {
         widgets::add_small_widget(card, core::path_parts::display(*program_), palette.ink_3);

@@ -51,11 +51,18 @@ private:
     struct Ready {
         std::string model; // that was fetched; empty: none
     };
+    struct Undone {
+        JobError error;
+        bool installation;
+        std::string model; // that was to be fetched; empty: none
+    };
     enum class Known { NotChecked, NotInstalled, Installed, Running };
 
     void start(Wanted wanted, bool install);
     void finish(std::optional<JobAnswer> answer);
     void look_for_program();
+    void fail(Job const& job, JobError error);
+    static std::string text_of_failure(Undone const& undone);
     [[nodiscard]] bool can_cancel() const;
     void cancel();
     void show_buttons(gui::Ui row, Wanted const& wanted);
@@ -66,7 +73,7 @@ private:
     Known known_ = Known::NotChecked;
     std::optional<std::filesystem::path> program_;
     std::optional<Job> job_;
-    std::optional<std::variant<Ready, JobError>> outcome_;            // of the last job
+    std::optional<std::variant<Ready, Undone>> outcome_;              // of the last job
     std::optional<core::providers::ollama_setup::ServeHandle> serve_; // the server, if it was started here
     confirm::ConfirmState question_;
     core::runtime::Tasks tasks_;

@@ -25,6 +25,13 @@ constexpr char const* asking = "slk-models";
 
 } // namespace
 
+std::string model_of(core::providers::ProviderEntry const& provider,
+                     std::map<std::string, std::string> const& chosen) {
+    auto const model = chosen.find(std::string(provider.id));
+    if (model != chosen.end() && !core::text::trim(model->second).empty()) return model->second;
+    return std::string(provider.default_model.value_or(""));
+}
+
 std::optional<ActiveProvider> whom_to_ask(core::providers::ProviderEntry const& provider,
                                           std::string_view local_server,
                                           std::optional<std::string> const& address,
@@ -48,6 +55,10 @@ ModelPicker::Status ModelPicker::status_of(probe::ProbeOutcome const& failure) {
         [](probe::NoApiKey) { return Status{"Settings.ProbeMissingKey"}; },
         [](probe::Unreachable) { return Status{"Settings.ProbeUnreachable"}; },
         [](probe::RateLimited) { return Status{"Settings.ProbeRateLimited"}; },
+        [](probe::Failed const& e) {
+            return Status{"Settings.ProbeFailedBecause",
+                          core::providers::text_of(e.error, core::i18n::language())};
+        },
         [](auto const&) { return Status{"Settings.ProbeFailed"}; });
 }
 
@@ -77,7 +88,7 @@ void ModelPicker::ask(ActiveProvider provider, std::string_view meanwhile, std::
             models_.clear();
             std::ranges::transform(**listing, std::back_inserter(models_),
                                    &core::providers::models::ModelInfo::name);
-            status_ = Status{then, models_.size(), true};
+            status_ = Status{then, std::to_string(models_.size()), true};
         });
 }
 
@@ -132,7 +143,7 @@ void ModelPicker::show(gui::Ui& card, std::string& model,
     line.left += label_width + 8;
     if (!status_) return;
     gui::Ui said = card.child(line, "status");
-    widgets::add_small_widget(said, core::i18n::tr_args(status_->text, {std::to_string(status_->count)}),
+    widgets::add_small_widget(said, core::i18n::tr_args(status_->text, {status_->argument}),
                               status_->good ? palette.ink_1 : palette.ink_3);
 }
 

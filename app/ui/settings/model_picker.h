@@ -8,6 +8,7 @@
 #include "core/runtime.h"
 
 #include <expected>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,6 +17,10 @@
 namespace AiSelkwin::ui::settings {
 
 namespace core = aiselkwin_core;
+
+// The provider's model in the settings, or else the one that it is usually asked for.
+std::string model_of(core::providers::ProviderEntry const& provider,
+                     std::map<std::string, std::string> const& chosen);
 
 // None while the address is unusable. `address` stands in the place of the provider's own.
 std::optional<core::providers::ActiveProvider> whom_to_ask(core::providers::ProviderEntry const& provider,
@@ -38,8 +43,8 @@ public:
 
 private:
     struct Status {
-        std::string_view text; // the key of an interface text
-        std::size_t count = 0; // for its {0}
+        std::string_view text;     // the key of an interface text
+        std::string argument = {}; // for its {0}
         bool good = false;
     };
     static Status status_of(core::providers::probe::ProbeOutcome const& failure);

@@ -67,6 +67,7 @@ void SettingsPage::fill() {
 
 void SettingsPage::take_in() {
     provider_.take_in();
+    if (open_) provider_.follow(store_->now());
     transcription_.take_in();
     follow_saving();
 }

@@ -17,18 +17,12 @@ namespace catalog = core::providers::catalog;
 using core::i18n::tr;
 using core::providers::AddressKind;
 
-// What the settings say, or else what the provider is usually asked for.
-std::string model_of(core::providers::ProviderEntry const& provider,
-                     std::map<std::string, std::string> const& models) {
-    auto const chosen = models.find(std::string(provider.id));
-    if (chosen != models.end() && !core::text::trim(chosen->second).empty()) return chosen->second;
-    return std::string(provider.default_model.value_or(""));
-}
-
 } // namespace
 
 void ProviderTab::open(core::settings::Settings const& settings) {
-    draft_ = {.models = settings.provider_models, .server_address = settings.ollama_base_url};
+    draft_ = {.followed = {settings.active_provider, settings.provider_models},
+              .models = settings.provider_models,
+              .server_address = settings.ollama_base_url};
     if (auto const* const active = catalog::entry_by_id(settings.active_provider)) draft_.provider = active;
     draft_.model = model_of(*draft_.provider, draft_.models);
     picker_.reset();
@@ -43,6 +37,23 @@ void ProviderTab::close() {
 void ProviderTab::take_in() {
     picker_.take_in();
     server_.take_in();
+}
+
+void ProviderTab::follow(core::settings::Settings const& settings) {
+    if (settings.provider_models != draft_.followed.models) {
+        keep_model();
+        for (auto const& [provider, model] : settings.provider_models) {
+            auto const known = draft_.followed.models.find(provider);
+            if (known == draft_.followed.models.end() || known->second != model)
+                draft_.models[provider] = model;
+        }
+        draft_.followed.models = settings.provider_models;
+        draft_.model = model_of(*draft_.provider, draft_.models);
+    }
+    if (settings.active_provider != draft_.followed.provider) {
+        draft_.followed.provider = settings.active_provider;
+        if (auto const* const chosen = catalog::entry_by_id(settings.active_provider)) select(*chosen);
+    }
 }
 
 void ProviderTab::keep_model() {
@@ -80,17 +91,18 @@ void ProviderTab::read_key() {
     });
 }
 
+// Nobody is held up by an address that they don't see.
 bool ProviderTab::address_is_usable() const {
-    return core::providers::parse_base_url(draft_.server_address).has_value();
+    return draft_.provider->address != AddressKind::LocalServer ||
+           core::providers::parse_base_url(draft_.server_address).has_value();
 }
 
 void ProviderTab::write_to(core::settings::Settings& settings) {
     keep_model();
     if (auto address = core::providers::parse_base_url(draft_.server_address))
-        draft_.server_address = *std::move(address);
-    settings.active_provider = draft_.provider->id;
-    settings.provider_models = draft_.models;
-    settings.ollama_base_url = draft_.server_address;
+        settings.ollama_base_url = draft_.server_address = *std::move(address);
+    settings.active_provider = draft_.followed.provider = draft_.provider->id;
+    settings.provider_models = draft_.followed.models = draft_.models;
 }
 
 std::vector<KeyChange> ProviderTab::take_typed_keys() {
@@ -116,6 +128,10 @@ void ProviderTab::show(gui::Ui& area) {
     card(area, "provider", [&](gui::Ui& inside) {
         show_provider(row(inside, "provider"));
         show_key_or_address(row(inside, "key"));
+        if (draft_.provider->key == core::providers::KeyNeed::Optional)
+            widgets::add_small_widget(
+                inside, core::i18n::tr_args("Settings.ServerAt", {draft_.provider->base_address}),
+                theme::palette_for(inside.context()).ink_2);
         picker_.show(inside, draft_.model, [&] {
             return whom_to_ask(*draft_.provider, draft_.server_address, address_, draft_.key);
         });
@@ -153,7 +169,8 @@ void ProviderTab::show_key_or_address(gui::Ui row) {
         draft_.key_typed = true;
         draft_.key_unavailable = false;
     } else {
-        auto const text = row.layout(tr("Settings.NoKeyNeeded"), gui::body(14));
+        auto const said = core::i18n::tr_args("Settings.NoKeyNeededAt", {draft_.provider->base_address});
+        auto const text = row.layout(said, gui::body(14));
         row.painter().text(row.place(text.size()).corner(), text, theme::palette_for(row.context()).ink_1);
     }
 }

@@ -24,6 +24,8 @@ public:
     void open(core::settings::Settings const& settings);
     void close(); // no typed key stays in memory
     void take_in();
+    // What a command, or the model, chooses meanwhile takes the place of the draft. Typed keys stay.
+    void follow(core::settings::Settings const& settings);
     void show(gui::Ui& area);
     void ask(gui::Ui const& window) { server_.ask(window, server_wanted()); }
     [[nodiscard]] bool asking() const { return server_.asking(); }
@@ -37,7 +39,12 @@ public:
 
 private:
     using Provider = core::providers::ProviderEntry;
+    struct Choice { // as the settings have it
+        std::string provider;
+        std::map<std::string, std::string> models;
+    };
     struct Draft {
+        Choice followed{};
         Provider const* provider = core::providers::catalog::entries().data();
         std::map<std::string, std::string> models; // chosen for each provider
         std::string model;                         // for this one, as typed

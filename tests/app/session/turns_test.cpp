@@ -4,6 +4,7 @@
 
 #include "core/base/channel.h"
 #include "tests/support/http_server.h"
+#include "tests/support/keyring.h"
 
 namespace AiSelkwin::session {
 namespace {
@@ -109,6 +110,30 @@ TEST(Turns, SayWhichKeyIsMissing) {
     bench.say("Hello");
     bench.until_answered();
     EXPECT_EQ(bench.texts().back(), tr_args("Chat.NoApiKey", {"OpenAI"}));
+}
+
+TEST(Turns, SayWhichModelIsGone) {
+    ChatBench bench;
+    bench.choices.provider->model = "old-model";
+    bench.server.refuse({.status = 404});
+    bench.say("Hello");
+    bench.until_answered();
+    EXPECT_EQ(bench.texts().back(), tr_args("Chat.ModelNotFound", {"old-model", "OpenAI"}));
+    EXPECT_TRUE(bench.chat.rows().back().offers_settings);
+}
+
+TEST(Turns, DoNotCallALockedKeyMissing) {
+    auto const keys = std::make_shared<core::secrets::KeyStore const>(
+        std::make_unique<core::secrets::CredentialStoreBackend>());
+    ASSERT_TRUE(keys->set_key("openai", core::SecretText("sk")));
+    {
+        aiselkwin_tests::LockedKeyring const locked;
+        ChatBench bench({.turns = {.keys = keys}, .history_folder = {}});
+        bench.say("Hello");
+        bench.until_answered();
+        EXPECT_EQ(bench.texts().back(), tr_args("Chat.Error", {tr("Settings.KeyUnavailable")}));
+    }
+    EXPECT_TRUE(keys->delete_key("openai"));
 }
 
 // Gives the time from the click to the end.

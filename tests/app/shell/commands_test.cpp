@@ -136,6 +136,21 @@ TEST(Commands, TheModelHearsWhatBecameOfEach) {
     EXPECT_EQ(bench.stored().provider_models["openai"], "model-2");
 }
 
+TEST(Commands, HoldWhenTheOpenSettingsAreSaved) {
+    CommandApp bench;
+    bench.open();
+    bench.app->open_settings(chat::SettingsTab::Provider);
+    bench.frame();
+    bench.command({R"({"command":"set_provider","value":"anthropic"})",
+                   R"({"command":"set_model","value":"model-2"})"});
+    bench.until([&] { return bench.outcomes().size() == 2; });
+    bench.frame();
+    bench.click(tr("Settings.Save"));
+    auto const stored = bench.stored();
+    EXPECT_EQ(stored.active_provider, "anthropic");
+    EXPECT_EQ(stored.provider_models.at("anthropic"), "model-2");
+}
+
 TEST(Commands, TheUserSeesWhyTheConversationStays) {
     aiselkwin_tests::HttpServer silent;
     silent.script("/chat/completions", [](auto& exchange) { exchange.wait_until_client_leaves(); });

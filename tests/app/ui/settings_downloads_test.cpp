@@ -196,7 +196,9 @@ TEST_F(LocalServerCard, SaysWhyAServerWithoutAProgramHereHasNoModel) {
     screen.click(tr("Ollama.Check"));
     screen.until([&] { return screen.shows(tr("Ollama.ServiceReady")); });
     screen.click(tr("Ollama.PullModel"));
-    screen.until([&] { return screen.shows(tr_args("Ollama.InstallFailed", {"model not found"})); });
+    screen.until([&] { return screen.shows(tr_args("Ollama.PullFailed", {"llama3.2", "model not found"})); });
+    EXPECT_TRUE(screen.shows(tr("Ollama.Running")));
+    EXPECT_TRUE(screen.shows(tr("Ollama.PullModel")));
 }
 
 TEST_F(LocalServerCard, CanBeCancelledUntilTheInstallerRuns) {

@@ -65,10 +65,11 @@ TEST_F(FirstStart, LeadsToAnAnswerByKeyboardAlone) {
     reach(tr("Onboarding.KeyHint"));
     bench.frame({gui::Typed("sk-first")});
     press_by_keyboard(tr("Onboarding.Save"));
+    bench.until([&] { return bench.shows(tr("Onboarding.ExamplesSection")); });
     press_by_keyboard(tr("Onboarding.ExampleAudio"));
     EXPECT_FALSE(bench.shows(tr("Onboarding.Title")));
     EXPECT_EQ(bench.app->chat().composer.text, tr("Onboarding.ExampleAudio"));
-    EXPECT_TRUE(model.requests().empty()) << "nothing is sent before Send";
+    EXPECT_EQ(model.requests().size(), 1U) << "for the models: nothing is said before Send";
 
     bench.until([&] { return stored_key("anthropic") == "sk-first"; });
     bench.frame({gui::KeyPressed{gui::Key::Enter}});
@@ -119,6 +120,46 @@ TEST_F(FirstStart, PrefersTheUsualModelToTheFirstOfTheList) {
     bench.until([&] { return bench.shows(tr_args("Onboarding.TestOk", {"2"})); });
     press(tr("Onboarding.Save"));
     EXPECT_EQ(bench.stored().provider_models.at("openai"), "gpt-4o");
+}
+
+TEST_F(FirstStart, PassesOverAUsualModelThatIsGoneAndThoseThatCannotTalk) {
+    aiselkwin_tests::HttpServer server;
+    bench.services.provider_address = server.url("/v1");
+    start();
+    press("OpenAI");
+    press(tr("Onboarding.Continue"));
+    bench.click(tr("Onboarding.KeyHint"));
+    bench.frame({gui::Typed("sk")});
+    server.answer("/v1/models", {.status = 403}); // it may talk all the same
+    press(tr("Onboarding.Save"));
+    bench.until([&] { return bench.shows(tr("Onboarding.TestBadKey")); });
+
+    server.answer("/v1/models", {.body = R"({"data": [{"id": "dall-e-3"}, {"id": "gpt-4o-audio"},
+        {"id": "gpt-9"}, {"id": "Text-Embedding-1"}]})"});
+    press(tr("Onboarding.Test"));
+    bench.until([&] { return bench.shows(tr_args("Onboarding.TestOk", {"4"})); });
+    press(tr("Onboarding.Save"));
+    EXPECT_TRUE(bench.shows(tr_args("Onboarding.Model", {"OpenAI", "gpt-9"})));
+    EXPECT_EQ(bench.stored().provider_models.at("openai"), "gpt-9");
+}
+
+TEST_F(FirstStart, ReachesAServerOfOnesOwnWithItsKey) {
+    aiselkwin_tests::HttpServer server;
+    bench.services.provider_address = server.url("/v1");
+    server.answer("/v1/models", {.body = R"({"data": []})"});
+    start();
+    press(tr("Onboarding.CustomProvider"));
+    press(tr("Onboarding.Continue"));
+    EXPECT_TRUE(bench.shows(tr_args("Onboarding.ServerAddress", {"http://localhost:8000/v1"})));
+    press(tr("Onboarding.Save"));
+    bench.until([&] { return bench.shows(tr("Onboarding.NoModels")); });
+    bench.click(tr("Onboarding.KeyHint"));
+    bench.frame({gui::Typed("sk-own")});
+    server.answer("/v1/models", {.body = R"({"data": [{"id": "own-model"}]})"});
+    press(tr("Onboarding.Save"));
+    bench.until([&] { return bench.shows(tr("Onboarding.ExamplesSection")); });
+    EXPECT_EQ(server.requests().back().header("authorization"), "Bearer sk-own");
+    bench.until([&] { return stored_key("openai_compatible") == "sk-own"; });
 }
 
 TEST_F(FirstStart, IsNotForThoseWhoHaveAKeyOrNeedNoneOrHaveSeenIt) {

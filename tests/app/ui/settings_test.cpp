@@ -180,6 +180,19 @@ TEST(Settings, RefuseAnAddressThatLeadsNowhere) {
     EXPECT_EQ(bench.stored().ollama_base_url, "http://localhost:11435");
 }
 
+TEST(Settings, AreNotHeldUpByAnAddressThatNobodySees) {
+    Bench bench;
+    bench.settings.active_provider = "ollama";
+    bench.settings.ollama_base_url = "http://localhost:11435";
+    bench.open(Tab::Provider);
+    bench.write(tr("Settings.OllamaUrl"), "nowhere");
+    bench.choose(tr("Settings.ProviderLabel"), "LM Studio");
+    bench.click(tr("Settings.Save"));
+    auto const stored = bench.stored();
+    EXPECT_EQ(stored.active_provider, "lmstudio");
+    EXPECT_EQ(stored.ollama_base_url, "http://localhost:11435");
+}
+
 TEST(Updates, AreNoTopicWhereNobodyCanBeAsked) {
     Bench bench;
     bench.services.update_service = "";

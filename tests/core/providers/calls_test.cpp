@@ -69,7 +69,7 @@ TEST(ProviderCalls, SendTheConversationAsEachProviderWantsIt) {
                 {"role": "system", "content": "Be kind."},
                 {"role": "assistant", "content": "Three\n\nFour"}]})"},
         {"anthropic", "/messages", "x-api-key", "key-1", "text/event-stream", R"({
-            "model": "model-1", "stream": true, "max_tokens": 4096, "system": "Be short.\n\nBe kind.", "messages": [
+            "model": "model-1", "stream": true, "max_tokens": 16384, "system": "Be short.\n\nBe kind.", "messages": [
                 {"role": "user", "content": [
                     {"type": "image", "source": {"type": "base64", "media_type": "image/png", "data": "cG5n"}},
                     {"type": "text", "text": "One\n\nTwo"}]},
@@ -234,6 +234,7 @@ TEST(ProviderCalls, SetTheTextOfOneRequestApartFromTheLast) {
 TEST(ProviderCalls, ExplainRefusals) {
     std::string const no_tools = "request not sent: a model that does not support tools";
     auto const too_long = text_of(ContextExceeded{});
+    std::string const no_credit = "no credit is left at the provider";
     struct {
         std::string_view provider;
         PlainAnswer refusal;
@@ -253,7 +254,11 @@ TEST(ProviderCalls, ExplainRefusals) {
          {400, R"({"error":{"message":"The input token count (9) exceeds the maximum number"}})"},
          too_long},
         {"openai", {429, "", {{"Retry-After", "120"}}}, "rate limited (HTTP 429), retry in 120 s"},
-        {"openai", {402, ""}, "unexpected HTTP status 402"},
+        {"openai", {402, ""}, no_credit},
+        {"openai",
+         {429, R"({"error":{"message":"You exceeded it","code":"insufficient_quota"}})"},
+         no_credit},
+        {"anthropic", {400, R"({"error":{"message":"Your credit balance is too low"}})"}, no_credit},
         {"openai", {400, "This model does not support TOOLS"}, no_tools},
         {"openai", {400, "the tools field is malformed"}, "unexpected HTTP status 400"},
         {"openai", {500, "tools not supported"}, "the provider failed (HTTP 500)"},
@@ -301,6 +306,19 @@ TEST(ProviderCalls, TurnReasoningOffForModelsThatTakeToolsOnlyWithoutIt) {
     EXPECT_EQ(server.requests().size(), 5U);
 }
 
+TEST(ProviderCalls, AskOldModelsForShorterAnswers) {
+    ProviderServer server;
+    auto const provider = server.provider("anthropic");
+    server.refuse({400, R"({"error":{"message":"max_tokens: 16384 > 4096, which is the maximum allowed"}})"});
+    server.answer({.text = {"Yes"}});
+    server.answer({.text = {"Again"}});
+    EXPECT_EQ(outcome(ask_with_tools(provider, question("old"))), "Yes");
+    EXPECT_EQ(outcome(ask_with_tools(provider, question("old"))), "Again");
+    EXPECT_EQ(server.request(0)["max_tokens"], 16384);
+    EXPECT_EQ(server.request(1)["max_tokens"], 4096);
+    EXPECT_EQ(server.request(2)["max_tokens"], 4096);
+}
+
 TEST(ProviderCalls, AskTheLocalServerForRoomThatOnlyGrows) {
     ProviderServer server;
     auto const provider = server.provider("ollama");
@@ -331,7 +349,7 @@ TEST(ProviderCalls, SendNothingThatCannotBeAnswered) {
     };
     EXPECT_EQ(ask("openai", with_key(" \n")), "no API key is configured");
     EXPECT_EQ(ask("anthropic", with_key("a\nb")),
-              "unreadable answer: an API key with characters a header cannot carry");
+              "the API key holds characters that cannot be sent: copy it again");
     EXPECT_EQ(ask("gemini", with_model("models/a b")), "request not sent: a model name a URL cannot carry");
     EXPECT_EQ(ask("gemini", with_model("../x")), "request not sent: a model name a URL cannot carry");
     EXPECT_EQ(ask("ollama", with_model("x")), "unreadable answer: a wire format without tools");

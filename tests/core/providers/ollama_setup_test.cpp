@@ -264,6 +264,16 @@ TEST_F(LocalServer, TellsWhyItHasNoModel) {
     EXPECT_EQ(text_of(missing.error()), "Ollama is not installed");
 }
 
+TEST_F(LocalServer, IsNotStartedInThePlaceOfAnotherMachines) {
+    ASSERT_TRUE(set_up(request()));
+    fs::remove(home / "serving");
+    auto const port = server.url().substr(server.url().rfind(':'));
+    auto const outcome = set_up({.address = "http://[::ffff:127.0.0.1]" + port, .model = {}, .install = {}});
+    ASSERT_FALSE(outcome);
+    EXPECT_TRUE(std::holds_alternative<SilentElsewhere>(outcome.error()));
+    EXPECT_FALSE(fs::exists(home / "serving"));
+}
+
 TEST(ChecksumList, GivesOnlyASumThatIsBeyondDoubt) {
     std::string const sum(64, 'a'), upper(64, 'A'), other(64, 'b');
     struct {

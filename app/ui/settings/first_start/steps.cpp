@@ -5,6 +5,7 @@
 #include "app/ui/settings/parts.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
+#include "core/providers/base_address.h"
 
 #include <algorithm>
 #include <array>
@@ -46,7 +47,7 @@ std::string other_name(core::providers::ProviderEntry const& provider) {
 
 // Several texts have another wording for providers that are reached without a key.
 std::string_view tr_for(core::providers::ProviderEntry const& provider, std::string_view key) {
-    return tr(takes_key(provider) ? std::string(key) : fmt::format("{}Keyless", key));
+    return tr(needs_key(provider) ? std::string(key) : fmt::format("{}Keyless", key));
 }
 
 std::string text_of_outcome(core::providers::ProviderEntry const& provider,
@@ -60,8 +61,11 @@ std::string text_of_outcome(core::providers::ProviderEntry const& provider,
         [](probe::WasCancelled) { return "Onboarding.TestCancelled"; },
         [](probe::Failed const&) { return "Onboarding.TestFailed"; });
     auto const* const connected = std::get_if<probe::Connected>(&outcome);
+    if (auto const* const failed = std::get_if<probe::Failed>(&outcome))
+        return tr_args("Settings.ProbeFailedBecause",
+                       {core::providers::text_of(failed->error, core::i18n::language())});
     if (!connected) return std::string(tr(key));
-    return tr_args(takes_key(provider) ? "Onboarding.TestOk" : "Onboarding.TestOkKeyless",
+    return tr_args(needs_key(provider) ? "Onboarding.TestOk" : "Onboarding.TestOkKeyless",
                    {std::to_string(connected->models)});
 }
 
@@ -132,12 +136,17 @@ void FirstStart::show_key(gui::Ui& card) {
     auto const& palette = theme::palette_for(card.context());
     Provider const& provider = *page_->provider;
     widgets::section_title(card, tr_for(provider, "Onboarding.KeySection"));
-    widgets::add_small_widget(
-        card,
-        tr_args(takes_key(provider) ? "Onboarding.KeyFor" : "Onboarding.KeyForKeyless", {provider.name}),
-        palette.ink_2);
+    auto const key = needs_key(provider)   ? "Onboarding.KeyFor"
+                     : takes_key(provider) ? "Onboarding.KeyForKeyless"
+                                           : "Onboarding.NoKeyFor";
+    widgets::add_small_widget(card, tr_args(key, {provider.name}), palette.ink_2);
+    if (auto const address = catalog::base_url_for(provider, store_->now().ollama_base_url);
+        address && !needs_key(provider))
+        widgets::add_small_widget(card, tr_args("Onboarding.ServerAddress", {*address}), palette.ink_2);
     show_key_row(row(card, "key"));
-    if (page_->outcome) {
+    if (page_->lacks_model) {
+        widgets::add_small_widget(card, tr("Onboarding.NoModels"), palette.danger);
+    } else if (page_->outcome) {
         bool const connected = std::holds_alternative<probe::Connected>(*page_->outcome);
         widgets::add_small_widget(card, text_of_outcome(provider, *page_->outcome),
                                   connected ? palette.success : palette.danger);
@@ -149,7 +158,8 @@ void FirstStart::show_key(gui::Ui& card) {
 
 void FirstStart::show_key_row(gui::Ui row) {
     float const beside = widgets::button_width(row.context(), tr("Onboarding.Test"), button_minimum) + 8;
-    if (key_field(row, page_->key, page_->key_shown, tr("Onboarding.KeyHint"), button_minimum, beside))
+    if (takes_key(*page_->provider) &&
+        key_field(row, page_->key, page_->key_shown, tr("Onboarding.KeyHint"), button_minimum, beside))
         forget_test();
     if (widgets::relief_button(row, tr("Onboarding.Test"), ButtonKind::Secondary, button_minimum).clicked)
         test();
@@ -158,6 +168,9 @@ void FirstStart::show_key_row(gui::Ui row) {
 std::optional<std::string> FirstStart::show_examples(gui::Ui& card) {
     widgets::section_title(card, tr("Onboarding.ExamplesSection"));
     widgets::add_small_widget(card, tr("Onboarding.ExamplesNote"), theme::palette_for(card.context()).ink_2);
+    if (!page_->model.empty())
+        widgets::add_small_widget(card, tr_args("Onboarding.Model", {page_->provider->name, page_->model}),
+                                  theme::palette_for(card.context()).ink_2);
     std::optional<std::string> chosen;
     for (auto const key : {"Onboarding.ExampleCut", "Onboarding.ExampleAudio", "Onboarding.ExampleSubtitles"})
         if (widgets::relief_button(card, tr(key), ButtonKind::Secondary, card.rest().width()).clicked)
