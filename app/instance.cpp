@@ -59,9 +59,8 @@ std::optional<std::string> from_hexadecimal(std::string_view digits) {
 }
 
 std::optional<InstanceCommand> open_command(std::string_view path) {
-    bool const carried = path.starts_with('/') && path.find('\0') == path.npos &&
-                         path.find('\n') == path.npos && core::text::is_valid_utf8(path);
-    return carried ? std::optional<InstanceCommand>(Open{path}) : std::nullopt;
+    bool const names_a_file = path.starts_with('/') && !path.contains('\0');
+    return names_a_file ? std::optional<InstanceCommand>(Open{path}) : std::nullopt;
 }
 
 // None when the message is late, cut or too long.
@@ -169,15 +168,12 @@ InstanceGuard::~InstanceGuard() {
         logger.warn("instance thread still running after {}ms, left behind", longest_shutdown.count());
 }
 
-std::optional<std::string> encode_command(InstanceCommand const& command) {
+std::string encode_command(InstanceCommand const& command) {
     return core::match(
-        command, [](Show) -> std::optional<std::string> { return "show\n"; },
-        [](Quit) -> std::optional<std::string> { return "quit\n"; },
-        [](Open const& open) -> std::optional<std::string> {
-            std::string const& path = open.video.native();
-            if (!open_command(path)) return std::nullopt;
+        command, [](Show) -> std::string { return "show\n"; }, [](Quit) -> std::string { return "quit\n"; },
+        [](Open const& open) {
             std::string text = "openhex ";
-            for (char const c : path)
+            for (char const c : open.video.native())
                 text += fmt::format("{:02x}", static_cast<unsigned char>(c));
             return text + '\n';
         });
@@ -200,12 +196,10 @@ std::optional<InstanceCommand> parse_message(std::string_view message, std::stri
 
 std::expected<void, InstanceError> send_to_running(fs::path const& data_folder,
                                                    InstanceCommand const& command) {
-    auto const text = encode_command(command);
-    if (!text) return std::unexpected(InstanceError{.text = "a path no message can carry", .hopeless = true});
     auto const address = TRY(read_address(data_folder));
     auto connection = platform::connect_loopback(address.port, connect_time);
     if (!connection) return std::unexpected(error_of(connection.error()));
-    if (auto const sent = connection->write_all(address.token + ' ' + *text); !sent)
+    if (auto const sent = connection->write_all(address.token + ' ' + encode_command(command)); !sent)
         return std::unexpected(error_of(sent.error()));
     if (auto const finished = connection->finish_writing(); !finished)
         return std::unexpected(error_of(finished.error()));

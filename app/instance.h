@@ -34,7 +34,6 @@ namespace core = aiselkwin_core;
 
 struct InstanceError {
     std::string text;
-    bool hopeless = false; // trying again cannot help: no message can carry the request
 };
 
 struct AnotherCopyRuns {};
@@ -72,9 +71,9 @@ private:
 [[nodiscard]] std::expected<void, InstanceError> send_to_running(std::filesystem::path const& data_folder,
                                                                  InstanceCommand const& command);
 
-// The wire format: the token, a space, the command, a line feed.
-// None: a path that no message can carry.
-std::optional<std::string> encode_command(InstanceCommand const& command);
+// The wire format: the token, a space, the command, a line feed. A path travels as the hexadecimal digits of its
+// bytes: a name may hold a line feed, and need not be UTF-8.
+std::string encode_command(InstanceCommand const& command);
 std::optional<InstanceCommand> parse_message(std::string_view message, std::string_view token);
 
 } // namespace AiSelkwin::instance

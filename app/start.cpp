@@ -4,9 +4,11 @@
 #include "app/instance.h"
 #include "app/shell/run_window.h"
 #include "core/base/log.h"
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/logging.h"
 #include "core/paths.h"
+#include "core/platform/files.h"
 #include "core/version.h"
 
 #include <fmt/format.h>
@@ -35,7 +37,7 @@ std::expected<void, instance::InstanceError> send_patiently(fs::path const& data
                                                             InstanceCommand const& command) {
     for (int attempt = 1;; ++attempt) {
         auto sent = instance::send_to_running(data_folder, command);
-        if (sent || sent.error().hopeless || attempt == sending_attempts) return sent;
+        if (sent || attempt == sending_attempts) return sent;
         std::this_thread::sleep_for(pause_between_attempts);
     }
 }
@@ -60,21 +62,23 @@ ExitCode quit_running_copy() {
     return ExitCode::Success;
 }
 
-// What to ask of the copy that already runs: the video by its absolute path, or else just to come forward.
+// The file's path as it counts in every folder. It holds no "..": its folder is shown, and left upwards.
+fs::path whole_path(fs::path const& named) {
+    auto const absolute = core::path_parts::absolute(named);
+    auto folded = core::path_parts::folded(absolute);
+    if (core::path_parts::same(absolute, folded) || core::platform::same_file(absolute, folded))
+        return folded;
+    std::error_code error; // behind a link, ".." is the folder around the one that it leads to
+    auto const folder = fs::canonical(absolute.parent_path(), error);
+    return error ? absolute : folder / absolute.filename();
+}
+
+// What to ask of the copy that already runs: to open the video, or else just to come forward.
 InstanceCommand request_for(RunWindow const& wanted) {
     if (!wanted.video) return Show{};
-    std::error_code error;
-    fs::path const absolute = wanted.video->empty() ? fs::path() : fs::absolute(*wanted.video, error);
-    if (absolute.empty()) {
-        logger.warn("the file to open has no absolute path ({}), the running copy is only woken",
-                    error.message());
-        return Show{};
-    }
-    if (!instance::encode_command(Open{absolute})) {
-        logger.warn("the file to open cannot be handed over, the running copy is only woken");
-        return Show{};
-    }
-    return Open{absolute};
+    if (wanted.video->is_absolute()) return Open{*wanted.video};
+    logger.warn("the file to open has no absolute path, the running copy is only woken");
+    return Show{};
 }
 
 ExitCode run_or_hand_over(RunWindow const& wanted, shell::ProgramStart const& start) {
@@ -114,7 +118,8 @@ ExitCode run(int argc, char** argv, Clock::time_point started) {
             return ExitCode::Success;
         },
         [](command_line::QuitRunningCopy) { return quit_running_copy(); },
-        [&](RunWindow const& wanted) {
+        [&](RunWindow& wanted) {
+            if (wanted.video) wanted.video = whole_path(*wanted.video);
             return run_or_hand_over(wanted, {argc, argv, started});
         });
 }

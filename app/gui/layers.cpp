@@ -50,10 +50,11 @@ void focus_first(Context::State& state, std::size_t from) {
         if (control.enabled && has(control.senses, Senses::Focus)) return state.set_focus(control.id, true);
 }
 
-bool show_popup(Ui menu, int layer, Id owner, FunctionRef<void(Ui&)> content) {
+bool show_popup(Ui menu, int layer, Id owner, std::string name, FunctionRef<void(Ui&)> content) {
     Context::State& state = menu.context().state();
     state.open_layer(menu.id(), layer, menu.rect(), owner, false);
-    Ui inside = menu.part_of(menu.sense(menu.rect(), "ground", Senses::Clicks, {Role::Menu}));
+    Ui inside =
+        menu.part_of(menu.sense(menu.rect(), "ground", Senses::Clicks, {Role::Menu, std::move(name)}));
     content(inside);
     bool const escape = menu.take(Key::Escape) > 0;
     return escape || state.dismissed.contains(menu.id());
@@ -64,7 +65,7 @@ bool show_popup(Ui menu, int layer, Id owner, FunctionRef<void(Ui&)> content) {
 bool Ui::popup(Salt salt, Rect place, Id owner, FunctionRef<void(Ui&)> content) const {
     int const layer = layer_ + layers::popup;
     Painter const painter(context_->state().canvas, layer, context_->area());
-    return show_popup({*context_, id(salt), place, painter, layer}, layer, owner, content);
+    return show_popup({*context_, id(salt), place, painter, layer}, layer, owner, {}, content);
 }
 
 void Ui::context_menu(Response const& owner, float width, FunctionRef<bool(Ui&)> content) const {
@@ -96,7 +97,9 @@ void Ui::context_menu(Response const& owner, float width, FunctionRef<bool(Ui&)>
     paint_menu_ground(painter, place, context_->visuals());
     std::size_t const first = state.record.controls.size();
     bool chosen = false;
-    bool const left = show_popup({*context_, menu_id, place, painter, layer}, layer, {}, [&](Ui& ui) {
+    Control const* const control = state.record.find(owner.id);
+    std::string const name = control ? control->access.name : std::string();
+    bool const left = show_popup({*context_, menu_id, place, painter, layer}, layer, {}, name, [&](Ui& ui) {
         Ui inside = ui.child(place.without(margin), "items");
         chosen = content(inside);
         area.measured(inside);

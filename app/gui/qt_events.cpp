@@ -1,7 +1,6 @@
 #include "app/gui/qt_events.h"
 
 #include <QClipboard>
-#include <QFile>
 #include <QGuiApplication>
 #include <QImage>
 #include <QInputMethodEvent>
@@ -96,11 +95,16 @@ template <class Kind, class... More> Kind with_text(QString const& text, More...
     return event;
 }
 
+// A name is bytes, and need not be the UTF-8 that a QString can hold: the address has them all.
+std::filesystem::path path_of(QUrl const& address) {
+    return QByteArray::fromPercentEncoding(address.path(QUrl::FullyEncoded).toLatin1()).toStdString();
+}
+
 std::vector<std::filesystem::path> files_of(QMimeData const* data) {
     std::vector<std::filesystem::path> files;
     if (data)
         for (QUrl const& url : data->urls())
-            if (url.isLocalFile()) files.emplace_back(QFile::encodeName(url.toLocalFile()).toStdString());
+            if (url.isLocalFile()) files.push_back(path_of(url));
     return files;
 }
 

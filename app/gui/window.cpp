@@ -86,6 +86,7 @@ struct Window::Parts : QWindow {
     }
     QAccessibleInterface* accessibleRoot() const override { return accessibility_.root(); }
 
+    void limit_size();
     bool take_input(QEvent& event);
     void request();
     void deadline_reached();
@@ -150,8 +151,9 @@ Window::Parts::Parts(Context& owner, WindowOptions given, std::function<void(Ui&
     QObject::connect(&deadline_, &QTimer::timeout, this, [this] { deadline_reached(); });
 
     setTitle(QString::fromStdString(options.title));
-    setMinimumSize(whole(options.smallest));
-    resize(whole(options.size));
+    limit_size();
+    QObject::connect(this, &QWindow::screenChanged, this, [this] { limit_size(); });
+    resize(whole(options.size).expandedTo(minimumSize()));
     if (options.position) setFramePosition(QPoint(qRound(options.position->x), qRound(options.position->y)));
     if (options.icon) setIcon(icon_of(*options.icon));
 }
@@ -159,6 +161,12 @@ Window::Parts::Parts(Context& owner, WindowOptions given, std::function<void(Ui&
 Window::Parts::~Parts() {
     context.state().wake = {};
     if (renderer_) gl_.makeCurrent(this); // its textures go with the context
+}
+
+// On a small screen a window that could not be made smaller would hang over its edge.
+void Window::Parts::limit_size() {
+    auto const least = whole(options.smallest);
+    setMinimumSize(screen() ? least.boundedTo(screen()->size() - whole(room_for_frame)) : least);
 }
 
 // A frame comes with the screen's next refresh, however often it is asked for until then. A window that

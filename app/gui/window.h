@@ -12,10 +12,12 @@
 
 namespace AiSelkwin::gui {
 
+constexpr Size room_for_frame{32, 80}; // and for the desktop's panels, beside the window on its screen
+
 struct WindowOptions {
     std::string title{};
     Size size{1093, 614};
-    Size smallest{0, 0};
+    Size smallest{0, 0};             // where the screen has room for it
     std::optional<Point> position{}; // of the frame's corner
     std::optional<Picture> icon{};
     // Asked when the user or the program wants to close the window. After "no" it stays until it is asked

@@ -1,8 +1,12 @@
 #include "app/platform/dialogs.h"
 
+#include "core/i18n.h"
+
 #include <QFile>
 #include <QFileDialog>
 #include <QGuiApplication>
+#include <QLibraryInfo>
+#include <QTranslator>
 #include <QWindow>
 #include <memory>
 
@@ -20,9 +24,20 @@ QString name_filter(FileFilter const& filter) {
     return QString::fromStdString(filter.name) + " (" + patterns.join(' ') + ")";
 }
 
+// Qt's own texts, which only these dialogs show, follow the program's language and not the desktop's.
+void speak(aiselkwin_core::i18n::Lang language) {
+    using enum aiselkwin_core::i18n::Lang;
+    static auto* const texts = new QTranslator(QCoreApplication::instance());
+    QCoreApplication::removeTranslator(texts);
+    char const* const file = language == Fr ? "qtbase_fr" : language == Es ? "qtbase_es" : "qtbase_en";
+    if (texts->load(file, QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(texts);
+}
+
 } // namespace
 
 aiselkwin_core::Receiver<Choice> ask(Question const& question, aiselkwin_core::Wake wake) {
+    speak(aiselkwin_core::i18n::language());
     auto [sender, receiver] = aiselkwin_core::channel<Choice>(std::move(wake));
     QWindow* const owner = QGuiApplication::topLevelWindows().value(0); // the program's window is the first
     auto* const dialog = new QFileDialog(nullptr, QString::fromStdString(question.title));

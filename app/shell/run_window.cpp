@@ -54,8 +54,7 @@ gui::WindowOptions options_for(core::settings::Settings const& settings, bool re
                                .icon = icon()};
     if (!restore_place) return options;
     if (auto const& size = settings.window_size)
-        options.size = {std::max(static_cast<float>(size->width), smallest_size.width),
-                        std::max(static_cast<float>(size->height), smallest_size.height)};
+        options.size = {static_cast<float>(size->width), static_cast<float>(size->height)};
     if (auto const& position = settings.window_position)
         options.position = gui::Point{static_cast<float>(position->x), static_cast<float>(position->y)};
     return options;

@@ -1,5 +1,6 @@
 #include "app/shell/window_place.h"
 
+#include "app/gui/window.h"
 #include "core/base/log.h"
 #include "core/base/numbers.h"
 
@@ -15,8 +16,6 @@ using aiselkwin_core::settings::WindowPosition;
 using aiselkwin_core::settings::WindowSize;
 
 constexpr aiselkwin_core::log::Logger logger{"AiSelkwin::app"};
-constexpr gui::Size room_for_frame{32, 80};
-constexpr gui::Size smallest{900, 560};
 
 WindowPosition rounded(gui::Point point) {
     return {.x = numbers::saturate<std::int32_t>(std::round(point.x)),
@@ -56,15 +55,9 @@ std::optional<gui::Point> middle_of_nearest(gui::Rect const& window, std::vector
 
 std::optional<gui::Size> size_that_fits(gui::Size window, gui::Size screen) {
     if (screen.width < 1 || screen.height < 1) return std::nullopt;
-    gui::Size const room{screen.width - room_for_frame.width, screen.height - room_for_frame.height};
-    if (window.width <= room.width && window.height <= room.height) return std::nullopt;
-    auto const fitted = [](float length, float limit, float least) {
-        return std::round(std::max(std::min(length, limit), std::min(length, least)));
-    };
-    gui::Size const size{fitted(window.width, room.width, smallest.width),
-                         fitted(window.height, room.height, smallest.height)};
-    bool const same = size.width == std::round(window.width) && size.height == std::round(window.height);
-    return same ? std::nullopt : std::optional(size);
+    gui::Size const size{std::min(window.width, screen.width - gui::room_for_frame.width),
+                         std::min(window.height, screen.height - gui::room_for_frame.height)};
+    return size == window ? std::nullopt : std::optional(size);
 }
 
 std::optional<gui::Point> way_back(gui::Rect const& window, std::vector<gui::Rect> const& screens) {

@@ -199,6 +199,7 @@ check_path_argument(UiCommand const& command, std::optional<fs::path> const& vid
         if (!folder) return std::unexpected("Action.RelativeNeedsVideo");
         path = *folder / path;
     }
+    path = path_parts::folded(path); // "..": who goes up from here looks at the path's end
     std::error_code error;
     auto const type = fs::status(path, error).type();
     // The system sees only what stands before a zero byte.

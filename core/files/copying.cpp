@@ -3,10 +3,12 @@
 #include "core/base/result.h"
 #include "core/files.h"
 
+#include <array>
 #include <cerrno>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <limits>
+#include <memory>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -22,12 +24,28 @@ IoError system_error(int code = errno) {
 
 enum class Purpose { Copy, Move };
 
-// Copies one entry with all that is in it. The copy of something that moves also has its links, and is on the
-// disk when this is done: the source is thrown away then.
+// Copies one entry with all that is in it. Who may not read the original may not read the copy either, not even
+// while it is written. The copy of something that moves also has its links and dates, and is on the disk when this
+// is done: the source is thrown away then.
 class Copier {
 public:
     Copier(Purpose purpose, CancelToken const& cancel) : purpose_(purpose), cancel_(cancel) {}
 
+    std::expected<void, IoError> copy(fs::path const& source, fs::path const& target, bool is_folder) {
+        if (!is_folder) return copy_file(source, target);
+        TRY(copy_folder(source, target));
+        // Nothing more comes into any of them: it would change their dates, and some may not be written to.
+        for (auto const& [folder, original] : folders_) {
+            platform::Descriptor const made(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+            if (!made) return std::unexpected(system_error());
+            TRY(finish(made, original));
+        }
+        return {};
+    }
+
+    [[nodiscard]] std::size_t left_out() const { return left_out_; }
+
+private:
     std::expected<void, IoError> copy_file(fs::path const& source, fs::path const& target) {
         // Opening a pipe would wait for somebody who writes to it.
         platform::Descriptor const from(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
@@ -36,10 +54,10 @@ public:
         if (S_ISDIR(status.st_mode)) return std::unexpected(system_error(EISDIR));
         if (!S_ISREG(status.st_mode))
             return std::unexpected(IoError(EINVAL, path_parts::display(source) + " is not a file"));
-        platform::Descriptor const to(open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+        platform::Descriptor const to(open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (!to) return std::unexpected(system_error());
         TRY(copy_bytes(from, to));
-        if (purpose_ == Purpose::Move && fsync(to.get()) != 0) return std::unexpected(system_error());
+        TRY(finish(to, status));
         // Only when a file is closed does a network disk say that it did not fit. Any of its descriptors will
         // do.
         if (close(dup(to.get())) != 0) return std::unexpected(system_error());
@@ -47,7 +65,9 @@ public:
     }
 
     std::expected<void, IoError> copy_folder(fs::path const& source, fs::path const& target) {
-        if (mkdir(target.c_str(), 0777) != 0) return std::unexpected(system_error());
+        struct stat status {};
+        if (lstat(source.c_str(), &status) != 0 || mkdir(target.c_str(), 0700) != 0)
+            return std::unexpected(system_error());
         std::error_code error;
         fs::directory_iterator all(source, error);
         for (; !error && all != fs::directory_iterator(); all.increment(error)) {
@@ -63,23 +83,35 @@ public:
                 pass_over(entry, copy, type);
         }
         if (error) return std::unexpected(system_error(error.value()));
-        if (purpose_ == Purpose::Move) TRY(platform::flush_to_disk(target));
+        folders_.push_back({target, status});
         return {};
     }
 
-    [[nodiscard]] std::size_t left_out() const { return left_out_; }
-
-private:
     std::expected<void, IoError> copy_bytes(platform::Descriptor const& from,
                                             platform::Descriptor const& to) {
-        std::vector<std::byte> piece(1 << 20);
+        std::span const piece(piece_.get(), piece_size);
         for (;;) {
             throw_if_cancelled(cancel_);
             auto const count = TRY(platform::read_some(from, piece));
             if (count == 0) return {};
-            TRY(platform::write_all(to, std::span(piece).first(count)));
+            TRY(platform::write_all(to, piece.first(count)));
         }
     }
+
+    // A disk that knows no modes or dates still takes the copy.
+    std::expected<void, IoError> finish(platform::Descriptor const& copy, struct stat const& original) {
+        struct stat made {};
+        // What a folder hands on to all that comes into it is up to the place, not to the original.
+        if (fstat(copy.get(), &made) == 0)
+            (void)fchmod(copy.get(), (original.st_mode & 0777) | (made.st_mode & S_ISGID));
+        if (purpose_ == Purpose::Copy) return {};
+        std::array const dates{original.st_atim, original.st_mtim};
+        (void)futimens(copy.get(), dates.data());
+        // EINVAL: a folder on a disk that keeps its names by other means
+        if (fsync(copy.get()) != 0 && errno != EINVAL) return std::unexpected(system_error());
+        return {};
+    }
+
     void pass_over(fs::path const& entry, fs::path const& copy, fs::file_type type) {
         bool const link = type == fs::file_type::symlink;
         std::error_code error;
@@ -90,8 +122,12 @@ private:
                     path_parts::display(entry));
     }
 
+    static constexpr std::size_t piece_size = 1 << 20;
+
     Purpose purpose_;
     CancelToken const& cancel_;
+    std::unique_ptr<std::byte[]> piece_ = std::make_unique_for_overwrite<std::byte[]>(piece_size);
+    std::vector<std::pair<fs::path, struct stat>> folders_; // the inner ones first
     std::size_t left_out_ = 0;
 };
 
@@ -121,24 +157,30 @@ fs::path real_path(fs::path const& path) {
     return error ? path : real;
 }
 
-std::expected<void, IoError> check_not_inside(fs::path const& folder, fs::path const& source) {
+std::expected<void, IoError> check_not_inside(fs::path const& folder, fs::path const& source,
+                                              std::string_view verb) {
     std::error_code error;
     auto const real_source = fs::canonical(source, error);
     auto const real_folder = error ? fs::path() : fs::canonical(folder, error);
     if (error) return std::unexpected(system_error(error.value()));
     if (path_parts::is_inside(real_folder, real_source))
-        return std::unexpected(IoError(EINVAL, "cannot copy a folder into itself"));
+        return std::unexpected(IoError(EINVAL, fmt::format("cannot {} a folder into itself", verb)));
     return {};
+}
+
+std::expected<bool, IoError> is_folder(fs::path const& source) {
+    std::error_code error;
+    bool const folder = fs::is_directory(fs::symlink_status(source, error));
+    if (error) return std::unexpected(system_error(error.value()));
+    return folder;
 }
 
 std::expected<fs::path, IoError> copy_with(Copier& copier, fs::path const& source, fs::path const& folder) {
     auto const name = TRY(name_of(source));
-    std::error_code error;
-    bool const is_folder = fs::is_directory(fs::symlink_status(source, error));
-    if (error) return std::unexpected(system_error(error.value()));
-    if (is_folder) TRY(check_not_inside(folder, source));
+    bool const whole_folder = TRY(is_folder(source));
+    if (whole_folder) TRY(check_not_inside(folder, source, "copy"));
     Temporary const copy(temporary_sibling(folder, "." + name)); // hidden until it is whole
-    TRY(is_folder ? copier.copy_folder(source, copy.path()) : copier.copy_file(source, copy.path()));
+    TRY(copier.copy(source, copy.path(), whole_folder));
     return place(copy.path(), folder, name);
 }
 
@@ -163,6 +205,7 @@ std::expected<fs::path, MoveError> move_into_folder(fs::path const& source, fs::
                                                     CancelToken const& cancel) {
     auto const name = TRY(name_of(source));
     if (path_parts::same(real_path(*path_parts::parent(source)), real_path(folder))) return source;
+    if (TRY(is_folder(source))) TRY(check_not_inside(folder, source, "move"));
     auto moved = place(source, folder, name);
     if (moved) return *std::move(moved);
     if (moved.error().code != EXDEV) return std::unexpected(std::move(moved).error());

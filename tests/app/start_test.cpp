@@ -65,11 +65,10 @@ TEST(Instance, TakesOnlyWellFormedMessagesWithItsToken) {
     EXPECT_EQ(video("openhex 2f61C3A9\n"), "/aé");
     EXPECT_EQ(video("open /a b\n"), "/a b");
     for (char const* const bad :
-         {"openhex 2f6", "openhex ", "openhex 2f00", "openhex 2fff", "open a.mp4", "open ", ""})
+         {"openhex 2f6", "openhex ", "openhex 2f00", "openhex 61", "open a.mp4", "open ", ""})
         EXPECT_EQ(video(bad), "ignored") << bad;
     EXPECT_FALSE(instance::parse_message(std::string(31, 'a') + " show", token));
     EXPECT_FALSE(instance::parse_message(std::string(31, 'a') + "b show", token));
-    EXPECT_EQ(instance::encode_command(Open{"/a\nb"}), std::nullopt);
 }
 
 TEST(Instance, TheSecondCopyHandsItsVideoOver) {
@@ -87,10 +86,13 @@ TEST(Instance, TheSecondCopyHandsItsVideoOver) {
         EXPECT_EQ(instance::lock_is_held(folder.path()), core::platform::FileLock::Probe::Held);
         EXPECT_EQ(std::filesystem::status(folder.path() / "instance.port").permissions(),
                   std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
-        ASSERT_TRUE(instance::send_to_running(folder.path(), Open{"/videos/été.mp4"}));
-        auto const command = guard.commands.receive();
-        ASSERT_TRUE(command);
-        EXPECT_EQ(std::get<Open>(*command).video, "/videos/été.mp4");
+        for (auto const* const video :
+             {"/videos/été.mp4", "/videos/two\nlines.mp4", "/videos/\xE9t\xE9.mp4"}) {
+            ASSERT_TRUE(instance::send_to_running(folder.path(), Open{video}));
+            auto const command = guard.commands.receive();
+            ASSERT_TRUE(command);
+            EXPECT_EQ(std::get<Open>(*command).video, video);
+        }
     }
     EXPECT_EQ(instance::lock_is_held(folder.path()), core::platform::FileLock::Probe::Free);
     EXPECT_FALSE(instance::send_to_running(folder.path(), Show{}));

@@ -188,6 +188,19 @@ TEST(Copying, TakesTheFirstFreeName) {
     EXPECT_FALSE(files::copy_into_folder(folder.path() / "pipe", clips));
 }
 
+TEST(Copying, ShowsNobodyWhatWasPrivate) {
+    TemporaryFolder const folder;
+    auto const clip = folder.file("clips/clip.mp4", "clip");
+    auto const clips = clip.parent_path();
+    for (mode_t const mode : {0600, 0444, 0664}) {
+        ASSERT_EQ(chmod(clip.c_str(), mode), 0);
+        ASSERT_EQ(chmod(clips.c_str(), mode | 0500), 0);
+        auto const copies = files::copy_into_folder(clips, folder.path()).value();
+        EXPECT_EQ(static_cast<mode_t>(fs::status(copies).permissions()), mode | 0500);
+        EXPECT_EQ(static_cast<mode_t>(fs::status(copies / "clip.mp4").permissions()), mode);
+    }
+}
+
 // Some network disks take every byte and tell only at the end that there was no room.
 TEST(Copying, IsNotDoneBeforeTheFileIsClosed) {
     TemporaryFolder const folder;
@@ -217,6 +230,7 @@ TEST(Moving, KeepsWhatIsInTheWay) {
     EXPECT_EQ(files::move_into_folder(clip, target).value(), target / "clip (1).mp4");
     EXPECT_FALSE(fs::exists(clip));
     EXPECT_EQ(read_file(target / "clip.mp4"), "old");
+    EXPECT_EQ(text_of(files::move_into_folder(target, target).error()), "cannot move a folder into itself");
 }
 
 // A folder on another disk than the temporary ones, gone in the end.
@@ -254,6 +268,9 @@ TEST(Moving, ToAnotherDiskLosesNothingOfAFolder) {
     TemporaryFolder const folder;
     auto const clips = folder.file("clips/clip.mp4", "clip").parent_path();
     fs::create_symlink("clip.mp4", clips / "best.mp4");
+    auto const last_year = fs::file_time_type::clock::now() - std::chrono::years(1);
+    for (auto const& path : {clips / "clip.mp4", clips})
+        fs::last_write_time(path, last_year);
     MemoryFolder const memory;
     if (memory.path().empty()) GTEST_SKIP() << "this machine has no second disk to write to";
     // Not yet on the disk: the source must stay.
@@ -265,6 +282,8 @@ TEST(Moving, ToAnotherDiskLosesNothingOfAFolder) {
     auto const there = files::move_into_folder(clips, memory.path());
     ASSERT_TRUE(there) << text_of(there.error());
     EXPECT_EQ(fs::read_symlink(*there / "best.mp4"), "clip.mp4");
+    for (auto const& path : {*there / "clip.mp4", *there})
+        EXPECT_EQ(fs::last_write_time(path), last_year) << path;
     EXPECT_FALSE(fs::exists(clips));
 
     auto const pipes = folder.file("pipes/clip.mp4", "clip").parent_path();

@@ -15,6 +15,8 @@ using gui::Rect;
 using theme::ThemePalette;
 
 constexpr gui::TextStyle column_text = gui::body(12.5f);
+constexpr float beside_picture = 80; // where the name of a film begins
+constexpr float gap = 8;
 
 void paint_line(gui::Painter const& painter, float left, float middle, gui::TextLayout const& text,
                 Colour ink) {
@@ -32,7 +34,7 @@ void paint_picture(gui::Painter const& painter, ThemePalette const& palette, Rec
 
 // At the right end of the name's area, if enough is left for the name. Gives where the name has to end.
 float paint_details(gui::Ui const& area, Rect names, std::string const& details, Colour ink) {
-    constexpr float gap = 8, least_name = 60;
+    constexpr float least_name = 60;
     if (details.empty()) return names.right;
     auto const text = area.layout(details, gui::body(11.5f));
     float const left = names.right - text.width();
@@ -42,6 +44,15 @@ float paint_details(gui::Ui const& area, Rect names, std::string const& details,
 }
 
 } // namespace
+
+Columns Columns::beside_names(float row_width) {
+    constexpr float least_name = 120;
+    Columns columns;
+    auto const is_narrow = [&] { return row_width - beside_picture - columns.width() - gap < least_name; };
+    if (is_narrow()) columns.modified = 0;
+    if (is_narrow()) columns.size = 0;
+    return columns;
+}
 
 void paint_selected(gui::Ui const& area) {
     auto const& palette = theme::palette_for(area.context());
@@ -62,7 +73,9 @@ void show_entry_row(gui::Ui const& area, gui::Response const& response, Row cons
     if (is_video)
         paint_picture(area.painter(), palette, Rect::at({place.left + 8, middle - 18}, {64, 36}),
                       shown ? shown->picture : gui::Texture());
-    Rect names{place.left + (is_video ? 80 : 8), place.top, place.right - size_width - date_width - 8,
+    auto const columns = Columns::beside_names(place.width());
+    Rect const date{place.right - columns.modified, place.top, place.right, place.bottom};
+    Rect names{place.left + (is_video ? beside_picture : gap), place.top, date.left - columns.size - gap,
                place.bottom};
     names.right = std::max(names.left, names.right);
     if (shown) names.right = paint_details(area, names, shown->details, palette.ink_3);
@@ -72,11 +85,13 @@ void show_entry_row(gui::Ui const& area, gui::Response const& response, Row cons
     paint_line(area.clipped(names).painter(), names.left, middle, name,
                row.is_folder() || is_video ? palette.ink_1 : palette.ink_2);
 
-    auto const size = area.layout(row.size, column_text);
-    paint_line(area.painter(), place.right - date_width - 8 - size.width(), middle, size, palette.ink_3);
-    Rect const date{place.right - date_width, place.top, place.right, place.bottom};
-    paint_line(area.clipped(date).painter(), date.left + 8, middle, area.layout(row.date, column_text),
-               palette.ink_3);
+    if (columns.size > 0) {
+        auto const size = area.layout(row.size, column_text);
+        paint_line(area.painter(), date.left - gap - size.width(), middle, size, palette.ink_3);
+    }
+    if (columns.modified > 0)
+        paint_line(area.clipped(date).painter(), date.left + gap, middle, area.layout(row.date, column_text),
+                   palette.ink_3);
     if (response.focused) area.painter().stroke(place, 6, 2, palette.focus_ring);
 }
 

@@ -7,8 +7,14 @@
 
 namespace AiSelkwin::ui::files {
 
-constexpr float size_width = 84; // the columns at the right of the name
-constexpr float date_width = 132;
+// How wide the columns at the right of the name are; those that have no room are left out, the date first.
+struct Columns {
+    float size = 84;
+    float modified = 132;
+
+    static Columns beside_names(float row_width);
+    [[nodiscard]] float width() const { return size + modified; }
+};
 
 void paint_selected(gui::Ui const& area); // the ground of a row that is selected, or being renamed
 // `shown` may be missing.

@@ -110,7 +110,7 @@ private:
         Path path;
         std::string name;
         std::size_t stem; // bytes of the name before its extension: what people mostly want to replace
-        bool is_new = true;
+        gui::Id field{};  // once it is shown; it goes when it loses the keyboard
         enum class End : std::uint8_t { None, Given, Dropped } end = End::None;
     };
     std::optional<Renaming> renaming_;

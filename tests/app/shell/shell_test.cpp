@@ -54,9 +54,9 @@ TEST(WindowPlace, BringsALostWindowBack) {
     EXPECT_EQ(shell::way_back({5000, 100, 6000, 700}, {}), std::nullopt);
 }
 
-TEST(WindowPlace, ShrinksToTheScreenButStaysUsable) {
+TEST(WindowPlace, ShrinksToTheScreen) {
     EXPECT_EQ(shell::size_that_fits({1920, 1080}, {1366, 768}), (gui::Size{1334, 688}));
-    EXPECT_EQ(shell::size_that_fits({800, 500}, {700, 500}), std::nullopt);
+    EXPECT_EQ(shell::size_that_fits({1093, 614}, {911, 512}), (gui::Size{879, 432})); // a laptop's, at 150 %
     EXPECT_EQ(shell::size_that_fits({1093, 614}, {1920, 1080}), std::nullopt);
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/ui/files/files_view.h"
 #include "app/ui/look/theme.h"
+#include "core/base/path_parts.h"
 #include "core/i18n.h"
 #include "tests/support/live_screen.h"
 #include "tests/support/media.h"
@@ -169,8 +170,10 @@ TEST(Files, RenamesOnlyWithEnterInItsOwnField) {
     browser.context.focus({});
     browser.key(Key::Enter); // meant for something else
     EXPECT_TRUE(fs::exists(browser.folder.path() / "a.mp4"));
+    EXPECT_FALSE(browser.shows("new.mp4"));
 
-    browser.click(tr("FileBrowser.Rename"));
+    browser.key(Key::F2);
+    browser.type("new");
     browser.key(Key::Enter);
     browser.until_names({"b.mp4", "new.mp4"});
     EXPECT_EQ(browser.selected(), Names{"new.mp4"});
@@ -187,6 +190,43 @@ TEST(Files, RenamesOnlyWithEnterInItsOwnField) {
     browser.key(Key::Escape);
     EXPECT_FALSE(browser.shows("gone.mp4"));
     EXPECT_TRUE(fs::exists(browser.folder.path() / "new.mp4"));
+}
+
+TEST(Files, LeavesNamesThatNobodyChanged) {
+    Names const names{"16:9.mp4", "\xE9t\xE9.mp4"}; // neither could be given here
+    Browser browser({names[0], names[1]});
+    for (auto const& name : names) {
+        browser.click_row(core::path_parts::display(name));
+        browser.key(Key::F2);
+        ASSERT_TRUE(browser.context.typing());
+        browser.key(Key::Enter);
+        browser.files.finish_by(std::chrono::steady_clock::now() + std::chrono::seconds(20));
+        browser.frame();
+        EXPECT_FALSE(browser.context.typing());
+        EXPECT_TRUE(fs::exists(browser.folder.path() / name));
+        for (auto const& text : browser.context.last().texts)
+            EXPECT_FALSE(text.text.contains("16:9.mp4 »")) << text.text;
+    }
+}
+
+TEST(Files, KeepsRoomForNamesInANarrowWindow) {
+    std::string const name = "the name of a film.mp4";
+    Browser browser({name});
+    struct {
+        float width;
+        bool size, modified;
+    } const cases[] = {{900, true, true}, {400, true, false}, {280, false, false}};
+    for (auto const& c : cases) {
+        browser.size.width = c.width;
+        browser.frame();
+        EXPECT_EQ(browser.shows(tr("FileBrowser.Size")), c.size) << c.width;
+        EXPECT_EQ(browser.shows("22 B"), c.size) << c.width;
+        EXPECT_EQ(browser.shows(tr("FileBrowser.Modified")), c.modified) << c.width;
+        for (auto const& text : browser.context.last().texts)
+            if (text.text == name) {
+                EXPECT_GE(text.rect.width(), 120) << c.width;
+            }
+    }
 }
 
 TEST(Files, ShowsTheRowThatIsRenamed) {

@@ -105,6 +105,7 @@ TEST(AppCommand, OpensOnlyWhatIsThere) {
         EXPECT_EQ(paths ? "" : paths.error(), c.refusal) << text_of(c.command);
         EXPECT_EQ(paths ? paths->size() : 0, c.refusal.empty() ? 1U : 0U);
     }
+    EXPECT_EQ(check_path_argument(OpenFolder{".."}, video).value().front(), folder.path());
     EXPECT_TRUE(check_path_argument(PlayPause{}, {}).value().empty());
 }
 

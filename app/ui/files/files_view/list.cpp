@@ -4,6 +4,7 @@
 #include "app/ui/files/files_view.h"
 #include "app/ui/look/theme.h"
 #include "app/ui/look/widgets.h"
+#include "core/base/path_parts.h"
 #include "core/i18n.h"
 
 #include <algorithm>
@@ -15,6 +16,7 @@ namespace AiSelkwin::ui::files {
 namespace {
 
 using core::i18n::tr;
+using core::i18n::tr_args;
 using core::media::MediaKind;
 using gui::Point;
 using gui::Rect;
@@ -26,8 +28,11 @@ constexpr float row_height = 38;
 // Names one column, and says with an arrow whether the rows are sorted by it. True when it is clicked.
 bool show_heading(Ui const& ui, Rect cell, std::string_view label, std::optional<bool> ascending,
                   bool at_right) {
+    std::string name(label);
+    if (ascending)
+        name = tr_args(*ascending ? "FileBrowser.SortedUpwards" : "FileBrowser.SortedDownwards", {name});
     auto const response =
-        ui.sense(cell, label, gui::Senses::Button, {.role = gui::Role::Button, .name = std::string(label)});
+        ui.sense(cell, label, gui::Senses::Button, {.role = gui::Role::Button, .name = name});
     auto const& palette = theme::palette_for(ui.context());
     gui::Colour const ink = response.hovered ? palette.ink_1 : palette.ink_3;
     auto const text = ui.layout(label, gui::strong(12.5f));
@@ -47,8 +52,9 @@ bool show_heading(Ui const& ui, Rect cell, std::string_view label, std::optional
 } // namespace
 
 void FilesView::show_header(Ui const& ui, Rect header) {
-    float const size_left = header.right - size_width - date_width;
-    float const date_left = header.right - date_width;
+    auto const widths = Columns::beside_names(header.width());
+    float const date_left = header.right - widths.modified;
+    float const size_left = date_left - widths.size;
     struct {
         std::string_view label;
         Sort::Key key;
@@ -57,6 +63,7 @@ void FilesView::show_header(Ui const& ui, Rect header) {
                          {"FileBrowser.Size", Sort::Key::Size, size_left, date_left},
                          {"FileBrowser.Modified", Sort::Key::Modified, date_left, header.right}};
     for (auto const& column : columns) {
+        if (column.left >= column.right) continue;
         bool const sorts = sort_.key == column.key;
         if (!show_heading(ui, {column.left, header.top, column.right, header.bottom}, tr(column.label),
                           sorts ? std::optional(sort_.ascending) : std::nullopt,
@@ -91,15 +98,20 @@ void FilesView::show_list(Ui const& ui, Rect area) {
         selection_.add(choice->path);
         start(choice->action, context);
     }
+    if (renaming_ && renaming_->end == Renaming::End::None && renaming_->field &&
+        renaming_->field != context.focused())
+        renaming_.reset();
     if (renaming_ && renaming_->end != Renaming::End::None) {
         auto const done = *std::exchange(renaming_, std::nullopt);
         context.focus(list_);
-        if (done.end == Renaming::End::Given) rename(done.path, done.name);
+        // What was only looked at stays as it is, also a name that this field could not have given.
+        bool const changed = done.name != core::path_parts::display(done.path.filename());
+        if (done.end == Renaming::End::Given && changed) rename(done.path, done.name);
     }
 }
 
 gui::ListOutcome FilesView::show_rows(Ui const& ui, Rect area) {
-    auto const to_rename = renaming_ && renaming_->is_new ? row_of(&renaming_->path) : std::nullopt;
+    auto const to_rename = renaming_ && !renaming_->field ? row_of(&renaming_->path) : std::nullopt;
     gui::ListOptions const options{.name = std::string(tr("Nav.FileBrowser")),
                                    .rows = rows_.size(),
                                    .pitch = row_height,
@@ -126,7 +138,7 @@ void FilesView::show_rename(Ui& area) {
     using enum Renaming::End;
     Rect const row = area.rect();
     paint_selected(area);
-    float const width = std::max(120.f, row.width() - size_width - date_width - 12);
+    float const width = row.width() - Columns::beside_names(row.width()).width() - 12;
     Ui field = area.child(Rect::at({row.left + 8, row.centre().y - 17}, {width, 34}), "rename");
     if (area.context().focused() == field.id("name")) {
         if (field.take(gui::Key::Escape) > 0)
@@ -136,7 +148,7 @@ void FilesView::show_rename(Ui& area) {
     }
     auto const response =
         widgets::text_field(field, renaming_->name, tr("FileBrowser.Rename"), "name", renaming_->stem);
-    if (std::exchange(renaming_->is_new, false)) area.context().focus(response.id);
+    if (!std::exchange(renaming_->field, response.id)) area.context().focus(response.id);
 }
 
 void FilesView::show_menu(Ui const& area, gui::Response const& response, Row const& row) {
