@@ -41,7 +41,9 @@ LongText::Piece LongText::piece_of(Context& context, std::string_view window, bo
 }
 
 void LongText::lay_out(Context& context, std::string_view text, TextStyle const& style, float width) {
-    if (!(std::exchange(style_, style) == style) || std::exchange(width_, width) != width) pieces_.clear();
+    bool const same_style = std::exchange(style_, style) == style;
+    bool const same_width = std::exchange(width_, width) == width;
+    if (!same_style || !same_width) pieces_.clear();
     size_ = {};
     std::size_t count = 0;
     do {

@@ -71,6 +71,18 @@ TEST(LongText, StandsAsIfItHadBeenLaidOutWhole) {
     EXPECT_EQ(growing.size().height, context.layout("x", body(14)).height());
 }
 
+TEST(LongText, MarksWordsWhereTheyStand) {
+    Context context;
+    std::string const text = std::string(2000, 'x') + "\nthe words";
+    LongText shown;
+    shown.lay_out(context, text, body(14), 210);
+    auto const marks = shown.marks(context, text.find("words"), text.size());
+    ASSERT_EQ(marks.size(), 1);
+    EXPECT_EQ(marks[0].bottom, shown.size().height);
+    EXPECT_NEAR(marks[0].left, context.layout("the ", body(14)).width(), 5);
+    EXPECT_NEAR(marks[0].width(), context.layout("words", body(14)).width(), 1);
+}
+
 // The colours of the vertices nearest to a point, of what a view paints.
 Colour colour_at(Context& context, Point point) {
     Colour nearest{};

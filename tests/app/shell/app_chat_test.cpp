@@ -52,7 +52,11 @@ TEST(AppChat, GoesWithTheFilmThatIsRenamedAndEndsWithTheOneInTheTrash) {
     bench.frame({gui::KeyPressed{gui::Key::Right, {.shift = true}}, gui::KeyPressed{gui::Key::I}});
     bench.until([&] { return bench.app->player().has_markers(); });
 
-    bench.click("clip.mp4"); // in the file browser
+    auto const click_file = [&](std::string_view name) { // once the file browser has read the folder
+        bench.until([&] { return bench.context.last().named(name); });
+        bench.click(name);
+    };
+    click_file("clip.mp4");
     for (auto const& event : std::initializer_list<gui::Event>{
              gui::KeyPressed{gui::Key::F2}, gui::Typed{"holiday"}, gui::KeyPressed{gui::Key::Enter}}) {
         bench.frame({event});
@@ -60,9 +64,10 @@ TEST(AppChat, GoesWithTheFilmThatIsRenamedAndEndsWithTheOneInTheTrash) {
     }
     bench.film.replace_filename("holiday.mp4");
     bench.until_open(bench.film);
-    EXPECT_EQ(bench.app->player().position(), core::seconds(1));
-    EXPECT_TRUE(bench.app->player().has_markers());
-    EXPECT_TRUE(bench.shows("A short clip."));
+    bench.until([&] {
+        return bench.app->player().position() == core::seconds(1) && bench.app->player().has_markers() &&
+               bench.shows("A short clip.") && !bench.app->chat().hold();
+    });
     bench.server.answer({.text = {"Which part?"}});
     bench.ask("Cut it");
     EXPECT_THAT(bench.server.requests().back().body, testing::HasSubstr("holiday.mp4"));
@@ -71,12 +76,11 @@ TEST(AppChat, GoesWithTheFilmThatIsRenamedAndEndsWithTheOneInTheTrash) {
     bench.wanted.video = bench.film;
     bench.open();
     bench.until([&] { return bench.shows("A short clip.") && bench.app->player().has_markers(); });
-    bench.click("holiday.mp4");
+    click_file("holiday.mp4");
     bench.frame({gui::KeyPressed{gui::Key::Del}});
     bench.frame();
     bench.click(tr("FileBrowser.Trash"));
-    bench.until([&] { return bench.shows(tr("Player.Empty")); });
-    EXPECT_FALSE(bench.shows("A short clip."));
+    bench.until([&] { return bench.shows(tr("Player.Empty")) && !bench.shows("A short clip."); });
 }
 
 TEST(AppChat, RunsWhatWasProposedTellsThoseWhoAreElsewhereAndAsksAgainWhenItFails) {
