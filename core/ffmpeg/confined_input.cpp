@@ -2,6 +2,9 @@
 
 #include "core/base/extensions.h"
 #include "core/base/path_parts.h"
+#include "core/base/text.h"
+
+#include <fmt/format.h>
 
 namespace aiselkwin_core::ffmpeg {
 
@@ -42,6 +45,31 @@ Arguments confined_input(std::filesystem::path const& file, Arguments const& opt
 
 Arguments confined_picture(std::filesystem::path const& file, Arguments const& options) {
     return input(file, {"-f", "image2", "-pattern_type", "none"}, options);
+}
+
+Arguments confined_reel(std::filesystem::path const& film, assemble::Reel const& reel) {
+    auto const path = path_parts::absolute(film).native();
+    auto const quoted = text::replace_all(path, "'", "'\\''");
+    std::string list = "ffconcat version 1.0\n";
+    for (auto const& part : reel.parts) {
+        list += fmt::format("file 'file:{}'\noption protocol_whitelist file\noption format_whitelist {}\n",
+                            quoted, file_demuxers);
+        // Sent to its very beginning, ffmpeg may miss the first key frame.
+        if (!part.start.is_zero())
+            list += fmt::format("inpoint {:.6f}\n", (reel.clock + part.start).seconds());
+        list += fmt::format("outpoint {:.6f}\nduration {:.6f}\n", (reel.clock + part.end).seconds(),
+                            reel.apart.seconds());
+    }
+    // ffmpeg names an input that it cannot read by this whole text, and ends with the film's own name.
+    return {"-copyts",
+            "-protocol_whitelist",
+            "file,data",
+            "-f",
+            "concat",
+            "-safe",
+            "0",
+            "-i",
+            "data:text/plain," + list + "#" + path};
 }
 
 } // namespace aiselkwin_core::ffmpeg

@@ -106,6 +106,7 @@ std::string failure_text(ffmpeg::run::RunError const& error) {
     return match(
         error, [](ffmpeg::run::WasCancelled) { return std::string(i18n::tr("Action.FfmpegCancelled")); },
         [](ffmpeg::run::OutputExists) { return std::string(i18n::tr("Action.OutputExists")); },
+        [](ffmpeg::run::OutOfMemory) { return std::string(i18n::tr("FfmpegError.OutOfMemory")); },
         [](ffmpeg::run::Failed const& failed) { return std::string(failure_text(failed.lines)); },
         [](auto const& other) { return text_of(other); });
 }
