@@ -13,8 +13,6 @@ namespace aiselkwin_core::ffmpeg::assemble {
 namespace {
 
 constexpr std::size_t most_files = 10;
-constexpr std::string_view even_sound =
-    "aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo,asetpts=PTS-STARTPTS";
 
 using Inputs = std::span<AssembleInput const>;
 
@@ -99,6 +97,22 @@ AssembleInput const& model_of(Inputs inputs) {
     return loaded == inputs.end() ? inputs.front() : *loaded;
 }
 
+// What begins later than the other waits for it: a picture as its first frame, a sound as silence.
+std::string picture_chain(AssembleInput const& input, Size box, std::string_view fps) {
+    auto chain = fit_chain({input.width, input.height}, box, fps);
+    if (auto const late = input.late_picture(); !late.is_zero())
+        chain += fmt::format(",tpad=start_duration={}:start_mode=clone", seconds_text(late));
+    return chain;
+}
+
+std::string sound_chain(AssembleInput const& input) {
+    std::string chain =
+        "aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo,asetpts=PTS-STARTPTS";
+    if (auto const late = input.late_sound(); input.has_audio && !late.is_zero())
+        chain += fmt::format(",adelay=delays={}:all=1", late.milliseconds());
+    return chain;
+}
+
 // Labels the pieces "[v0]", "[a0]", "[v1]" and so on. With a transition each sound lasts exactly as long as
 // its picture, or the two would drift apart.
 void add_pieces(Graph& graph, InputList& list, Inputs inputs, bool same_lengths) {
@@ -107,14 +121,12 @@ void add_pieces(Graph& graph, InputList& list, Inputs inputs, bool same_lengths)
     auto const fps = fps_text(model.frame_rate);
     for (std::size_t at = 0; at < inputs.size(); ++at) {
         auto const& input = inputs[at];
-        if (graph.has_video)
-            graph.add("[{}:V:0]{}[v{}]", list.of(input), fit_chain({input.width, input.height}, box, fps),
-                      at);
+        if (graph.has_video) graph.add("[{}:V:0]{}[v{}]", list.of(input), picture_chain(input, box, fps), at);
         if (!graph.has_audio) continue;
         auto const sound = list.sound_of(input, same_lengths ? input.length() : input.duration);
         auto const fitted =
             same_lengths ? fmt::format(",apad,atrim=end={}", seconds_text(input.length())) : std::string();
-        graph.add("[{}:a:0]{}{}[a{}]", sound, even_sound, fitted, at);
+        graph.add("[{}:a:0]{}{}[a{}]", sound, sound_chain(input), fitted, at);
     }
 }
 
@@ -179,31 +191,30 @@ void add_inset(Graph& graph, InputList const& list, AssembleInput const& backgro
         return {room(size.width, box.width) / 2, room(size.height, box.height) / 2};
     }();
     auto const fps = fps_text(background.frame_rate);
-    graph.add("[{}:V:0]{}[base]", list.of(background),
-              fit_chain({background.width, background.height}, size, fps));
-    graph.add("[{}:V:0]{}[inset]", list.of(inset), fit_chain({inset.width, inset.height}, box, fps));
+    graph.add("[{}:V:0]{}[base]", list.of(background), picture_chain(background, size, fps));
+    graph.add("[{}:V:0]{}[inset]", list.of(inset), picture_chain(inset, box, fps));
     graph.add("[base][inset]overlay=x={}:y={}:eof_action=pass[v]", x, y);
 }
 
 void add_inset_sound(Graph& graph, InputList& list, AssembleInput const& background,
                      AssembleInput const& inset, PipAudio audio) {
     auto const length = background.duration;
-    auto const cut = fmt::format("atrim=duration={},", seconds_text(length));
+    auto const cut = fmt::format(",atrim=duration={}", seconds_text(length));
     switch (audio) {
     case PipAudio::Main:
         graph.has_audio = background.has_audio;
-        if (graph.has_audio) graph.add("[{}:a:0]{}[a]", list.of(background), even_sound);
+        if (graph.has_audio) graph.add("[{}:a:0]{}[a]", list.of(background), sound_chain(background));
         break;
     case PipAudio::Inset:
         graph.has_audio = inset.has_audio;
-        if (graph.has_audio) graph.add("[{}:a:0]{}{}[a]", list.of(inset), cut, even_sound);
+        if (graph.has_audio) graph.add("[{}:a:0]{}{}[a]", list.of(inset), sound_chain(inset), cut);
         break;
     case PipAudio::Mix:
         graph.has_audio = background.has_audio || inset.has_audio;
         if (!graph.has_audio) break;
-        graph.add("[{}:a:0]{}[main]", list.sound_of(background, length), even_sound);
-        graph.add("[{}:a:0]{}{}[inset]", list.sound_of(inset, length), inset.has_audio ? cut : "",
-                  even_sound);
+        graph.add("[{}:a:0]{}[main]", list.sound_of(background, length), sound_chain(background));
+        graph.add("[{}:a:0]{}{}[inset]", list.sound_of(inset, length), sound_chain(inset),
+                  inset.has_audio ? cut : "");
         graph.add("[main][inset]amix=inputs=2:duration=first:normalize=0[a]");
         break;
     }

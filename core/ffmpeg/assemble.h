@@ -24,10 +24,16 @@ struct AssembleInput {
     std::optional<double> frame_rate;
     Duration duration;                      // zero when unknown
     std::optional<Duration> picture_length; // of the video stream
+    Duration video_delay, audio_delay;      // how much later than the file each begins
     std::uint32_t width = 0, height = 0;    // as shown
     bool has_video = false;
     bool has_audio = false;
-    [[nodiscard]] Duration length() const { return picture_length.value_or(duration); }
+    [[nodiscard]] Duration length() const {
+        return picture_length ? *picture_length + late_picture() : duration;
+    }
+    // How much one begins after the other.
+    [[nodiscard]] Duration late_picture() const { return has_audio ? video_delay - audio_delay : Duration(); }
+    [[nodiscard]] Duration late_sound() const { return has_video ? audio_delay - video_delay : Duration(); }
 };
 
 enum class PipAudio { Main, Inset, Mix };
@@ -103,9 +109,18 @@ std::string text_of(SegmentsError const& error);
 [[nodiscard]] std::expected<std::vector<Span>, SegmentsError>
 kept_spans(SegmentsMode mode, std::span<Span const> segments, Duration video, bool has_video, bool has_audio);
 Duration sum_durations(std::span<Span const> spans);
-// `origin` is where ffmpeg starts to read the video.
-[[nodiscard]] std::expected<std::string, SegmentsError> segments_command(std::span<Span const> spans,
-                                                                         Duration origin, bool has_video,
+// ffmpeg reads the passages one after another, as if they were one film in which each begins a fixed time after the
+// one before. So one decoder serves them all, and what lies between them costs nothing.
+struct Reel {
+    Duration clock;          // what the file's own clock shows at its beginning
+    std::vector<Span> parts; // what is read for each passage; decoding it needs more than the passage itself
+    Duration apart;
+    bool operator==(Reel const&) const = default;
+};
+Reel reel_of(std::span<Span const> passages, std::filesystem::path const& film, Duration clock);
+// The command counts on this reel being input 0.
+[[nodiscard]] std::expected<std::string, SegmentsError> segments_command(std::span<Span const> passages,
+                                                                         Reel const& reel, bool has_video,
                                                                          bool has_audio,
                                                                          std::filesystem::path const& output);
 

@@ -2,6 +2,7 @@
 
 #include "core/base/extensions.h"
 #include "core/base/path_parts.h"
+#include "core/base/text.h"
 
 #include <fmt/format.h>
 
@@ -32,6 +33,11 @@ Arguments input(std::filesystem::path const& file, Arguments arguments, Argument
     return arguments;
 }
 
+// Between the apostrophes of a list that ffmpeg follows.
+std::string quoted_in_list(std::string_view path) {
+    return text::replace_all(path, "'", "'\\''");
+}
+
 } // namespace
 
 Arguments confined_input(std::filesystem::path const& file, Arguments const& options) {
@@ -54,15 +60,36 @@ Arguments input_to_come(Arguments const& options) {
 }
 
 std::optional<std::string> input_that_came(std::filesystem::path const& file, std::string_view from_second) {
-    auto const path = path_parts::absolute(file);
-    std::string name;
-    for (char const byte : path.native()) {
-        if (byte == '\n' || byte == '\r') return std::nullopt;
-        byte == '\'' ? name += R"('\'')" : name += byte;
-    }
+    auto const path = path_parts::absolute(file).native();
+    if (path.find_first_of("\r\n") != std::string::npos) return std::nullopt;
     return fmt::format("ffconcat version 1.0\nfile 'file:{}'\noption format_whitelist mov,matroska\n"
                        "inpoint {}\n",
-                       name, from_second);
+                       quoted_in_list(path), from_second);
+}
+
+Arguments confined_reel(std::filesystem::path const& film, assemble::Reel const& reel) {
+    auto const path = path_parts::absolute(film).native();
+    auto const quoted = quoted_in_list(path);
+    std::string list = "ffconcat version 1.0\n";
+    for (auto const& part : reel.parts) {
+        list += fmt::format("file 'file:{}'\noption protocol_whitelist file\noption format_whitelist {}\n",
+                            quoted, file_demuxers);
+        // Sent to its very beginning, ffmpeg may miss the first key frame.
+        if (!part.start.is_zero())
+            list += fmt::format("inpoint {:.6f}\n", (reel.clock + part.start).seconds());
+        list += fmt::format("outpoint {:.6f}\nduration {:.6f}\n", (reel.clock + part.end).seconds(),
+                            reel.apart.seconds());
+    }
+    // ffmpeg names an input that it cannot read by this whole text, and ends with the film's own name.
+    return {"-copyts",
+            "-protocol_whitelist",
+            "file,data",
+            "-f",
+            "concat",
+            "-safe",
+            "0",
+            "-i",
+            "data:text/plain," + list + "#" + path};
 }
 
 } // namespace aiselkwin_core::ffmpeg

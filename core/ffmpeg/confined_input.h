@@ -4,6 +4,8 @@
 // that bears the name "film.mp4" would have them read media in other folders, and a '%' in a folder's name
 // makes a series out of one picture. Every command that opens such a file takes its input from here.
 
+#include "core/ffmpeg/assemble.h"
+
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -26,5 +28,8 @@ std::vector<std::string> confined_picture(std::filesystem::path const& file,
 // a list that ffmpeg follows, and the film must not be another one. None when a list cannot hold the name.
 std::vector<std::string> input_to_come(std::vector<std::string> const& options);
 std::optional<std::string> input_that_came(std::filesystem::path const& file, std::string_view from_second);
+
+// Parts of a film that follow each other as one input. The path must not hold a line break.
+std::vector<std::string> confined_reel(std::filesystem::path const& film, assemble::Reel const& reel);
 
 } // namespace aiselkwin_core::ffmpeg

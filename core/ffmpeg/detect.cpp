@@ -8,6 +8,7 @@
 #include "core/ffmpeg/child_lines.h"
 #include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/detect/lines.h"
+#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/run/hardening.h"
 
 #include <algorithm>
@@ -15,6 +16,7 @@
 #include <cmath>
 #include <fmt/ranges.h>
 #include <mutex>
+#include <random>
 
 namespace aiselkwin_core::ffmpeg::detect {
 
@@ -105,8 +107,8 @@ std::string number_text(double value, int most_decimals) {
     return text == "-0" ? "0" : text;
 }
 
-std::vector<std::string> analysis_args(fs::path const& source, AnalysisRequest const& request,
-                                       bool has_scdet) {
+std::vector<std::string> analysis_args(fs::path const& source, AnalysisRequest const& request, bool has_scdet,
+                                       std::string const& output) {
     std::vector<std::string> arguments{"-hide_banner", "-nostdin",  "-nostats", "-progress",
                                        "pipe:2",       "-loglevel", "info"};
     auto const add = [&](auto const&... more) { (arguments.emplace_back(more), ...); };
@@ -116,16 +118,22 @@ std::vector<std::string> analysis_args(fs::path const& source, AnalysisRequest c
     if (request.end && *request.end > start)
         range.insert(range.end(), {"-t", numbers::fixed((*request.end - start).seconds(), 3)});
     if (request.kind == AnalysisKind::Crop) range.insert(range.end(), {"-skip_frame", "nokey"});
-    for (auto const& argument : confined_input(source, range))
+    for (auto const& argument : confined_input(source, with_exact_seek(source, range)))
         add(argument);
     if (listens(request.kind))
         add("-map", "0:a:0", "-vn", "-sn", "-dn", "-af");
     else
         add("-map", "0:V:0", "-an", "-sn", "-dn", "-vf"); // V: no cover pictures
-    add(filter_of(request, has_scdet), "-f", "null", "-");
-    if (run::wants_usable_map(source))
-        for (auto const& argument : run::null_copy_output({}))
+    add(filter_of(request, has_scdet), "-map_metadata", "-1", "-f", "null", "-");
+    // A copy begins before anything is decoded, so its name is printed before the first finding.
+    if (run::wants_usable_map(source)) {
+        for (auto const& argument : run::null_copy_output(std::vector<std::string>{"-map_metadata", "-1"}))
             add(argument);
+        arguments.back() = output;
+    } else {
+        add("-map", listens(request.kind) ? "0:a:0" : "0:V:0", "-map_metadata", "-1", "-c", "copy", "-f",
+            "null", output);
+    }
     return arguments;
 }
 
@@ -134,8 +142,10 @@ std::expected<AnalysisRun, DetectError> run_analysis(fs::path const& ffmpeg, fs:
                                                      CancelToken const& cancel, Duration limit) {
     auto const start = request.start.value_or(Duration());
     if (request.end && *request.end <= start) return std::unexpected(Failed{"end must come after start"});
+    std::random_device random; // no film can know the name
+    auto const output = fmt::format("analysis-{:08x}{:08x}", random(), random());
     auto child = process::spawn_child({.program = ffmpeg,
-                                       .arguments = analysis_args(source, request, has_scdet),
+                                       .arguments = analysis_args(source, request, has_scdet, output),
                                        .output = process::Stream::Null,
                                        .error = process::Stream::Pipe});
     if (!child) return std::unexpected(CouldNotStart{child.error()});
@@ -144,6 +154,7 @@ std::expected<AnalysisRun, DetectError> run_analysis(fs::path const& ffmpeg, fs:
     auto const scan = std::make_shared<SharedScan>();
     scan->state.kind = request.kind;
     scan->state.offset = start;
+    scan->state.output = output;
     auto const reader = start_thread("slk-analysis", [scan, pipe = std::move(child->error)] {
         read_lines(pipe, [&](std::string_view line) {
             std::lock_guard const lock(scan->mutex);

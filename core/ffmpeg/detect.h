@@ -108,8 +108,9 @@ std::string text_of(DetectError const& error);
 [[nodiscard]] std::expected<AnalysisRun, DetectError>
 run_analysis(std::filesystem::path const& ffmpeg, std::filesystem::path const& source,
              AnalysisRequest const& request, bool has_scdet, CancelToken const& cancel, Duration limit);
+// `output` is the name that ffmpeg prints for what it throws away.
 std::vector<std::string> analysis_args(std::filesystem::path const& source, AnalysisRequest const& request,
-                                       bool has_scdet);
+                                       bool has_scdet, std::string const& output = "-");
 
 std::string number_text(double value, int most_decimals = 4); // "-35", "0.094"
 

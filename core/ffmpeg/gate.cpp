@@ -49,13 +49,25 @@ struct Output {
 };
 
 std::optional<OutputKind> kind_of(OutputFormat const& format, std::string_view file_name) {
-    if (!file_name.contains('%')) return OutputKind::Single;
+    if (!begins_counter(file_name)) return OutputKind::Single;
     if (!has_image_counter(file_name) || format.counter == CounterMode::None) return std::nullopt;
     return format.counter == CounterMode::Parts ? OutputKind::Parts : OutputKind::PictureSeries;
 }
 
+// A name that shows something else than it is.
+bool holds_unseen_character(std::string_view name) {
+    for (std::size_t at = 0; at < name.size();) {
+        auto const [value, length] = text::character_at(name, at);
+        bool const turns = value == 0x061C || value == 0x200E || value == 0x200F ||
+                           (value >= 0x2028 && value <= 0x202E) || (value >= 0x2066 && value <= 0x2069);
+        if (turns || text::is_control(value)) return true;
+        at += length;
+    }
+    return false;
+}
+
 std::string why_no_format(std::string_view output) {
-    if (output.contains('%'))
+    if (begins_counter(output))
         return "a counter is %0Nd (N from 1 to 9), with .png or .jpg for an image series or a container for "
                "parts";
     if (auto const reason = allow::refusal_reason(lowercase_extension(output).value_or("")))
@@ -69,6 +81,10 @@ std::string why_no_format(std::string_view output) {
 std::expected<Output, Refusal> read_output(std::string_view written, fs::path const& video) {
     auto const text = TRY(strip_file_scheme(written));
     auto const file_name = file_name_part(text);
+    if (holds_unseen_character(file_name))
+        return refuse(
+            RefusedKind::Value, "output",
+            "the name holds a line break, a control character or a mark that turns the writing direction");
     if (text.find('%') < text.size() - file_name.size())
         return refuse(RefusedKind::Value, "output",
                       "a '%' belongs in the file name only, as one %0Nd counter: name the folder without it");

@@ -10,6 +10,7 @@
 
 #include "core/base/duration.h"
 #include "core/ffmpeg/allow/formats.h"
+#include "core/ffmpeg/assemble.h"
 #include "core/ffmpeg/gate/refusal.h"
 
 #include <expected>
@@ -55,7 +56,9 @@ struct PreparedCommand {
     OutputKind output_kind = OutputKind::Single;
     std::filesystem::path input;            // the loaded video
     std::vector<std::string> input_options; // what stands before its "-i": "-ss" and a time, or nothing
-    std::vector<ExtraInput> extra_inputs;   // in the order of their numbers, from 1
+    std::optional<assemble::Reel>
+        reel; // in place of the whole video; its times are those of the file's own clock
+    std::vector<ExtraInput> extra_inputs; // in the order of their numbers, from 1
     std::vector<std::string> output_options;
     std::filesystem::path output;        // absolute
     allow::formats::OutputFormat format; // of the file, or of each picture or part

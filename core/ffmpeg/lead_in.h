@@ -7,9 +7,15 @@
 #include "core/base/duration.h"
 
 #include <filesystem>
+#include <string>
+#include <vector>
 
 namespace aiselkwin_core::ffmpeg {
 
 Duration lead_in(std::filesystem::path const& film, Duration moment); // at most the moment itself
+
+// The options of an input, with its "-ss" written so that the first picture and the first sound that come out are
+// those of that moment, in every container. What copies packets needs an "-ss 0" behind the input besides.
+std::vector<std::string> with_exact_seek(std::filesystem::path const& film, std::vector<std::string> options);
 
 } // namespace aiselkwin_core::ffmpeg

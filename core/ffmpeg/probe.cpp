@@ -6,7 +6,6 @@
 #include "core/base/text.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/confined_input.h"
-#include "core/ffmpeg/locate.h"
 
 #include <algorithm>
 #include <array>
@@ -151,6 +150,13 @@ std::uint16_t rotation_of(Json const* video) {
     return static_cast<std::uint16_t>((turn + 45) / 90 % 4 * 90);
 }
 
+// Broadcasts and recordings often begin with one of the two alone.
+Duration delay_of(Json const* stream, Json const* format) {
+    auto const start = finite_number(member(stream, "start_time"));
+    auto const file = finite_number(member(format, "start_time"));
+    return start && file ? Duration::of_seconds(*start - *file).value_or(Duration()) : Duration();
+}
+
 MediaTrack track_of(Json const* stream, bool audio) {
     auto const tags = member(stream, "tags");
     MediaTrack track{.index = as_unsigned(member(stream, "index")).value_or(0),
@@ -178,6 +184,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
     MediaInfo info;
     info.path = file;
     info.duration = duration_of(answer);
+    info.clock = seconds_value(member(format, "start_time")).value_or(Duration());
     info.size = count_value(member(format, "size"));
     info.bitrate = count_value(member(format, "bit_rate"));
     if (auto const video = video_stream(answer)) {
@@ -190,11 +197,15 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
             info.uneven_rate = uneven_rate_of(video, info.frame_rate);
         }
         info.rotation = rotation_of(video);
+        info.video_delay = delay_of(video, format);
         info.color_space = as_text(member(video, "color_space"));
     }
     for (auto const stream : streams_of(answer)) {
         auto const type = as_text(member(stream, "codec_type"));
-        if (type == "audio") info.audio_tracks.push_back(track_of(stream, true));
+        if (type == "audio") {
+            info.audio_tracks.push_back(track_of(stream, true));
+            info.audio_tracks.back().delay = delay_of(stream, format);
+        }
         if (type == "subtitle") info.subtitle_tracks.push_back(track_of(stream, false));
     }
     return info;
@@ -291,11 +302,6 @@ std::optional<MediaInfo> probe_with_program(fs::path const& ffprobe, fs::path co
     if (!text) return std::nullopt;
     auto info = parse_media_info(*text, file);
     return info ? std::optional(*std::move(info)) : std::nullopt;
-}
-
-std::optional<bool> probe_in_folder(fs::path const& folder, fs::path const& file, CancelToken const& cancel) {
-    auto const info = probe_with_program(folder / executable_name(ExecutableRole::Ffprobe), file, cancel);
-    return info ? std::optional(info->audio_tracks.size() == 1) : std::nullopt;
 }
 
 std::optional<bool> holds_packet(fs::path const& ffprobe, fs::path const& file,

@@ -26,6 +26,7 @@ struct MediaTrack {
     std::optional<std::string> title;
     std::optional<std::uint64_t> channels;  // audio only
     std::optional<std::string> sample_rate; // audio only, "48000"
+    Duration delay;                         // audio only: how much later than the file it begins
 
     bool operator==(MediaTrack const&) const = default;
 };
@@ -34,6 +35,7 @@ struct MediaTrack {
 struct MediaInfo {
     std::filesystem::path path;
     Duration duration;                    // zero when unknown
+    Duration clock;                       // what the file's own clock shows at its beginning
     std::optional<std::uint64_t> size;    // bytes
     std::optional<std::uint64_t> bitrate; // of the whole file, bits per second
     std::optional<std::string> video_codec;
@@ -42,6 +44,7 @@ struct MediaInfo {
     std::optional<double> frame_rate;  // on average
     std::optional<double> uneven_rate; // where the distances differ: each picture has its place at this one
     std::uint16_t rotation = 0;        // 0, 90, 180 or 270
+    Duration video_delay;              // how much later than the file the picture begins
     std::optional<std::string> color_space; // ffprobe's name of the colour matrix: "bt709", "smpte170m"
     std::vector<MediaTrack> audio_tracks;
     std::vector<MediaTrack> subtitle_tracks;
@@ -86,11 +89,6 @@ struct PlayerProbe {
 [[nodiscard]] std::optional<MediaInfo> probe_with_program(std::filesystem::path const& ffprobe,
                                                           std::filesystem::path const& file,
                                                           CancelToken const& cancel);
-// Whether the file has exactly one audio track, by the ffprobe in this folder.
-[[nodiscard]] std::optional<bool> probe_in_folder(std::filesystem::path const& folder,
-                                                  std::filesystem::path const& file,
-                                                  CancelToken const& cancel);
-
 // Whether there is anything to play in the file; none when ffprobe does not answer. A file that it
 // cannot read holds nothing. A kind of streams, "V" for the picture, leaves the others out.
 [[nodiscard]] std::optional<bool> holds_packet(std::filesystem::path const& ffprobe,

@@ -130,16 +130,21 @@ std::optional<Duration> source_offset(std::span<std::string const> arguments) {
     // A seek in front of the first input and one of the output add up; those of further inputs do not count.
     std::optional<Duration> of_source;
     Duration latest;
-    for (auto const& option : gate::pair_output_options(arguments)) {
+    for (std::size_t at = 0; at < arguments.size(); ++at) {
+        gate::WrittenOption const option{arguments[at],
+                                         at + 1 < arguments.size() ? arguments[at + 1] : std::string_view()};
         if (option.name == "-ss") {
-            auto const time = read_time(option.value.value_or(""));
+            auto const time = read_time(*option.value);
             if (!time || time->negative) return std::nullopt; // ffmpeg delays the output for a negative one
             latest = time->size;
+        } else if (option.name == "-itsoffset") {
+            auto const time = read_time(*option.value);
+            if (!time || !time->negative) return std::nullopt;
+            latest += time->size; // as with_exact_seek() writes it
         } else if (option.name == "-i") {
             if (!of_source) of_source = latest;
             latest = {};
-        } else if (option.name == "-sseof" || option.name == "-itsoffset" ||
-                   (holds_graph(option) && changes_timing(*option.value))) {
+        } else if (option.name == "-sseof" || (holds_graph(option) && changes_timing(*option.value))) {
             return std::nullopt;
         }
     }

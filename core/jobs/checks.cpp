@@ -116,20 +116,24 @@ check_translation(chat::TranslateSubtitles const& action, std::vector<fs::path> 
     return request;
 }
 
-std::expected<PreparedSegments, std::string>
-prepare_edit_segments(chat::EditSegments const& action, fs::path const& output,
-                      std::optional<ffmpeg::probe::MediaKinds> const& video) {
-    if (!video || video->duration.is_zero()) return refuse("Action.MediaNotProbed");
+std::expected<PreparedSegments, std::string> prepare_edit_segments(chat::EditSegments const& action,
+                                                                   fs::path const& output,
+                                                                   ffmpeg::probe::MediaInfo const* film) {
+    if (!film || film->duration.is_zero()) return refuse("Action.MediaNotProbed");
+    if (film->path.native().find_first_of("\r\n") != std::string::npos)
+        return std::unexpected(
+            "the video's path holds a line break, which keeps ffmpeg from reading single passages: "
+            "rename it first");
+    auto const video = ffmpeg::probe::media_kinds(*film);
     std::vector<assemble::Span> segments;
     for (auto const& segment : action.segments)
         segments.push_back({segment.start, segment.end});
     auto const mode = action.mode == chat::SegmentMode::Keep ? assemble::SegmentsMode::Keep
                                                              : assemble::SegmentsMode::Remove;
-    auto const kept =
-        assemble::kept_spans(mode, segments, video->duration, video->has_video, video->has_audio);
+    auto const kept = assemble::kept_spans(mode, segments, video.duration, video.has_video, video.has_audio);
     if (!kept) return std::unexpected(assemble::text_of(kept.error()));
-    auto const arguments =
-        assemble::segments_command(*kept, kept->front().start, video->has_video, video->has_audio, output);
+    auto reel = assemble::reel_of(*kept, film->path, film->clock);
+    auto const arguments = assemble::segments_command(*kept, reel, video.has_video, video.has_audio, output);
     if (!arguments) return std::unexpected(assemble::text_of(arguments.error()));
 
     auto const length = assemble::sum_durations(*kept);
@@ -144,8 +148,8 @@ prepare_edit_segments(chat::EditSegments const& action, fs::path const& output,
                                .output = action.output,
                                .description = action.description.value_or(title)},
                     .output = output,
-                    .start = kept->front().start,
                     .kept = *kept,
+                    .reel = std::move(reel),
                     .length = length},
         .summary = fmt::format("edit_segments keep {} -> {}", fmt::join(spans, ", "), action.output)};
 }

@@ -40,7 +40,7 @@ struct PreparedSegments {
 };
 [[nodiscard]] std::expected<PreparedSegments, std::string>
 prepare_edit_segments(chat::EditSegments const& action, std::filesystem::path const& output,
-                      std::optional<ffmpeg::probe::MediaKinds> const& video);
+                      ffmpeg::probe::MediaInfo const* film); // none: not known yet
 
 // Why a track of the player cannot be chosen. `kind_key` is that of an interface text: "Action.KindAudio".
 std::string select_track(std::string_view kind_key, std::int64_t index, std::size_t tracks);

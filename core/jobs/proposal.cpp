@@ -85,6 +85,7 @@ void keep_first_pictures(ProposedCommand& command, std::filesystem::path const& 
 
 std::string command_text(ProposedCommand const& command, std::optional<std::filesystem::path> const& video) {
     std::string text = "ffmpeg";
+    if (command.reel) text += " -f concat";
     for (auto const point : command.seek_points())
         text += " -ss " + media::timecode::format_hms_millis(point);
     if (video) text += " -i " + ffmpeg::run::quote_if_spaced(path_parts::display(video->filename()));

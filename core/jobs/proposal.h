@@ -20,8 +20,9 @@ struct ProposedCommand {
     std::filesystem::path output; // found inside a folder that may be written to
     Duration start{};             // where ffmpeg begins to read the loaded video
     // Only for commands that the program wrote itself:
-    std::vector<ffmpeg::assemble::Span> kept; // the passages that are joined
-    std::optional<Duration> length;           // of the output
+    std::vector<ffmpeg::assemble::Span> kept;   // the passages that are joined
+    std::optional<ffmpeg::assemble::Reel> reel; // how they are read
+    std::optional<Duration> length;             // of the output
 
     [[nodiscard]] std::vector<Duration> seek_points() const; // none or one
 };

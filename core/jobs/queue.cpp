@@ -82,7 +82,7 @@ void JobQueue::end_running(WorkResult const& result) {
             return safety::same_path(missing.path, *result.output) ||
                    (job.output && safety::same_path(missing.path, *job.output));
         });
-        JobDone done{*result.output, result.detail};
+        JobDone done{*result.output, result.detail, result.created};
         running_.reset();
         return leave(jobs_.begin(), std::move(done));
     }

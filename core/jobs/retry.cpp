@@ -109,6 +109,7 @@ std::string failure_text(ffmpeg::run::RunError const& error) {
         [](ffmpeg::run::Spawn const& spawn) {
             return i18n::tr_args("Action.FfmpegNotStarted", {spawn.error.text});
         },
+        [](ffmpeg::run::OutOfMemory) { return std::string(i18n::tr("FfmpegError.OutOfMemory")); },
         [](ffmpeg::run::Failed const& failed) { return std::string(failure_text(failed.lines)); },
         [](auto const& other) { return text_of(other); });
 }

@@ -27,6 +27,7 @@ struct WorkResult {
     std::optional<std::string> detail;
     std::string_view kind; // "ffmpeg", "transcribe", "subtitle_edit" or "translate_subtitles"
     std::optional<std::filesystem::path> output;
+    std::vector<std::filesystem::path> created; // by ffmpeg: the numbered files of a series, or the output
     std::optional<RunFailed> ffmpeg_failure;
     bool output_exists = false; // it came since the check, and was not replaced
 };

@@ -37,6 +37,14 @@ struct Prepared {
 
 constexpr int background_niceness = 10;
 
+// When the memory runs out, the kernel then ends a child of ours, and neither the program nor the desktop.
+void offer_as_first_to_end() {
+    int const file = open("/proc/self/oom_score_adj", O_WRONLY | O_CLOEXEC);
+    if (file < 0) return;
+    (void)!write(file, "1000", 4);
+    close(file);
+}
+
 // The child until exec, or until it has reported why there is none. It shares the parent's memory.
 [[noreturn]] void become(Prepared const& prepared, int report, pid_t parent) {
     auto const fail = [&] {
@@ -50,6 +58,7 @@ constexpr int background_niceness = 10;
         if (setpgid(0, 0) != 0) fail();
         if (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0) fail();
         if (getppid() != parent) _exit(127); // the program died before prctl took effect
+        offer_as_first_to_end();
     }
     if (prepared.background) setpriority(PRIO_PROCESS, 0, background_niceness);
     for (int i = 0; i < 3; ++i)

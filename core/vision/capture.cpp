@@ -3,7 +3,7 @@
 #include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/ffmpeg/confined_input.h"
-#include "core/ffmpeg/run/hardening.h"
+#include "core/ffmpeg/lead_in.h"
 #include "core/media/square_pixels.h"
 #include "core/read_output.h"
 
@@ -31,15 +31,10 @@ Arguments leading_arguments() {
     return {"-hide_banner", "-nostdin", "-loglevel", "error"};
 }
 
-// Some containers do not know where their key frames are: in them ffmpeg begins to read wherever it lands, and
-// would find the first picture only after the position.
-constexpr Duration lead_in_unindexed_files = seconds(3);
-
 // Adds the input and gives the filters that leave of it the one frame that is on the screen at the position:
 // the last that begins at or before it, also beyond the film's end. Its pixels are made square.
 std::string append_input(Arguments& arguments, std::filesystem::path const& film, Duration position) {
-    auto const lead =
-        ffmpeg::run::wants_usable_map(film) ? std::min(position, lead_in_unindexed_files) : Duration();
+    auto const lead = ffmpeg::lead_in(film, position);
     auto const start = position - lead;
     Arguments seek;
     // Without "accurate" seeking the frames before the position come too. A still picture bears no seek at all.

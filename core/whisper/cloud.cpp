@@ -80,7 +80,7 @@ std::expected<Sound, TranscriptionError> compressed(fs::path const& ffmpeg,
              .output = folder / files::free_output_name(folder, fmt::format("sent-audio.{}", kind.extension)),
              .expected_length = request.duration},
             {.progress = report}, token);
-        if (output) return Sound{*output, kind};
+        if (output) return Sound{output->front(), kind};
         if (std::holds_alternative<ffmpeg::run::WasCancelled>(output.error()))
             return std::unexpected(WasCancelled{});
         logger.warn("cloud: the audio could not be compressed to {} ({}), the next form is tried",

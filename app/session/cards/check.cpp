@@ -9,9 +9,11 @@
 #include "core/ffmpeg/hw.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
+#include "core/ffmpeg/reversal.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/i18n.h"
 #include "core/jobs/policy.h"
+#include "core/platform/memory.h"
 #include "core/safety.h"
 #include "core/subtitles/ops.h"
 #include "core/subtitles/translate.h"
@@ -123,10 +125,12 @@ public:
         assemble::AssembleInput input{.name = {},
                                       .frame_rate = info->frame_rate,
                                       .duration = info->duration,
+                                      .video_delay = info->video_delay,
                                       .width = shown.width,
                                       .height = shown.height,
                                       .has_video = shown.kinds.has_video,
                                       .has_audio = shown.kinds.has_audio};
+        if (input.has_audio) input.audio_delay = info->audio_tracks.front().delay;
         if (fades_) input.picture_length = probe::probe_duration(ffprobe, file);
         if (!core::safety::same_path(file, film_->path())) {
             input.name = name_beside(file, film_->path());
@@ -168,6 +172,9 @@ CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film con
         std::move(found),
         [&](core::chat::policy::Runnable&& runnable) {
             if (auto reason = starts_too_late(runnable.command, film->media.duration))
+                return CommandAnswer{card_phase::Refused{*std::move(reason), false}};
+            if (auto reason = core::ffmpeg::reversal_refusal(runnable.command, film->media,
+                                                             core::platform::memory_size()))
                 return CommandAnswer{card_phase::Refused{*std::move(reason), false}};
             return approved(std::move(runnable), command.length, film, means);
         },

@@ -96,9 +96,7 @@ public:
 
     Draft operator()(chat::EditSegments const& action) const {
         if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
-        auto const media =
-            film_ ? std::optional(core::ffmpeg::probe::media_kinds(film_->media)) : std::nullopt;
-        auto prepared = jobs::prepare_edit_segments(action, paths_.back(), media);
+        auto prepared = jobs::prepare_edit_segments(action, paths_.back(), film_ ? &film_->media : nullptr);
         if (!prepared) return nothing_was_run(prepared.error());
         return draft_command(std::move(prepared->command), std::move(prepared->summary), film_);
     }

@@ -1,6 +1,7 @@
 #include "core/ffmpeg/allow/encoders.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace aiselkwin_core::ffmpeg::allow::encoders {
 
@@ -61,6 +62,15 @@ constexpr std::string_view bitstream_filter_table[] = {"h264_mp4toannexb", "hevc
 
 std::span<EncoderSpec const> all() {
     return table;
+}
+
+std::string_view encoder_meant_by(std::string_view name) {
+    constexpr std::pair<std::string_view, std::string_view> codecs[] = {
+        {"h264", "libx264"},   {"hevc", "libx265"}, {"h265", "libx265"},    {"vp9", "libvpx-vp9"},
+        {"mp3", "libmp3lame"}, {"opus", "libopus"}, {"vorbis", "libvorbis"}};
+    auto const* const codec =
+        std::ranges::find(codecs, name, &std::pair<std::string_view, std::string_view>::first);
+    return codec == std::end(codecs) ? name : codec->second;
 }
 
 EncoderSpec const* find(std::string_view name) {

@@ -17,6 +17,8 @@ struct EncoderSpec {
 };
 
 std::span<EncoderSpec const> all();
+// "h264" means "libx264", as it does to ffmpeg.
+std::string_view encoder_meant_by(std::string_view name);
 EncoderSpec const* find(std::string_view name);
 
 std::span<std::string_view const> bitstream_filters();

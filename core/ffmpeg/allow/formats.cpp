@@ -30,6 +30,7 @@ constexpr OutputFormat output_table[] = {
     {"vtt", "webvtt", CounterMode::None},
     {"png", "image2", CounterMode::PictureSeries},
     {"jpg", "image2", CounterMode::PictureSeries},
+    {"jpeg", "image2", CounterMode::PictureSeries},
     {"bmp", "image2", CounterMode::None},
     {"webp", "webp", CounterMode::None},
     {"gif", "gif", CounterMode::None},

@@ -1,5 +1,6 @@
 #include "core/base/result.h"
 #include "core/ffmpeg/assemble/text.h"
+#include "core/ffmpeg/lead_in.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -91,28 +92,48 @@ Duration sum_durations(std::span<Span const> spans) {
     return sum;
 }
 
-std::expected<std::string, SegmentsError> segments_command(std::span<Span const> spans, Duration origin,
+Reel reel_of(std::span<Span const> passages, std::filesystem::path const& film, Duration clock) {
+    // ffmpeg goes back to the key frame before a passage: that must not reach into the one before.
+    constexpr auto between_passages = seconds(40);
+    // The decoder gives its last pictures only when more follow, and some files hold the sound seconds behind them.
+    constexpr auto behind = seconds(3);
+    Reel reel{.clock = clock, .parts = {}, .apart = {}};
+    for (auto const& passage : passages) {
+        auto const& part =
+            reel.parts.emplace_back(passage.start - lead_in(film, passage.start), passage.end + behind);
+        reel.apart = std::max(reel.apart, part.end - part.start + between_passages);
+    }
+    return reel;
+}
+
+std::expected<std::string, SegmentsError> segments_command(std::span<Span const> passages, Reel const& reel,
                                                            bool has_video, bool has_audio,
                                                            std::filesystem::path const& output) {
     auto const encoders = default_encoders(output);
     if (!encoders) return std::unexpected(NotMediaOutput{});
     has_video = has_video && encoders->has_video;
     if (!has_video && !has_audio) return std::unexpected(NoStreams{});
-    if (spans.empty()) return std::unexpected(TooShort{});
+    if (passages.empty()) return std::unexpected(TooShort{});
     std::string graph, pieces;
-    for (std::size_t at = 0; at < spans.size(); ++at) {
-        auto const range = fmt::format("start={}:end={}", seconds_text(spans[at].start - origin),
-                                       seconds_text(spans[at].end - origin));
+    Duration place;
+    for (std::size_t at = 0; at < passages.size(); ++at, place += reel.apart) {
+        auto const& [start, end] = passages[at];
+        auto const from = place + (start - reel.parts[at].start);
+        auto const begins = seconds_text(from), ends = seconds_text(from + (end - start));
+        // Both are moved by the same time: the one that begins later stays later.
         if (has_video) {
-            graph += fmt::format("[0:V:0]trim={},setpts=PTS-STARTPTS[v{}];", range, at);
+            graph +=
+                fmt::format("[0:V:0]trim=start={0}:end={1},setpts=PTS-{0}/TB,format=pix_fmts=yuv420p[v{2}];",
+                            begins, ends, at);
             pieces += fmt::format("[v{}]", at);
         }
         if (has_audio) {
-            graph += fmt::format("[0:a:0]atrim={},asetpts=PTS-STARTPTS[a{}];", range, at);
+            graph +=
+                fmt::format("[0:a:0]atrim=start={0}:end={1},asetpts=PTS-{0}/TB[a{2}];", begins, ends, at);
             pieces += fmt::format("[a{}]", at);
         }
     }
-    graph += fmt::format("{}concat=n={}:v={:d}:a={:d}{}{}", pieces, spans.size(), has_video, has_audio,
+    graph += fmt::format("{}concat=n={}:v={:d}:a={:d}{}{}", pieces, passages.size(), has_video, has_audio,
                          has_video ? "[v]" : "", has_audio ? "[a]" : "");
     return output_text(graph, has_video, has_audio, *encoders);
 }

@@ -225,12 +225,24 @@ bool read_finding(ScanState& state, std::string_view line) {
 
 } // namespace
 
-void parse_detector_line(ScanState& state, std::string_view line) {
+namespace {
+
+bool tells_something(ScanState& state, std::string_view line) {
+    if (!state.output.empty()) {
+        if (line.starts_with("Output #") && line.contains(state.output)) state.output.clear();
+        return false;
+    }
     auto const finding = words_of_filter(state.kind, line);
-    if (finding && read_finding(state, *finding)) return;
+    if (finding && read_finding(state, *finding)) return true;
     line = text::trim(line);
-    if (read_progress(state, line) || read_video_stream(state, line) || read_loudness_summary(state, line))
-        return;
+    return read_progress(state, line) || read_video_stream(state, line) || read_loudness_summary(state, line);
+}
+
+} // namespace
+
+void parse_detector_line(ScanState& state, std::string_view line) {
+    if (tells_something(state, line)) return;
+    line = text::trim(line);
     if (state.tail.size() == tail_length) state.tail.pop_front();
     state.tail.emplace_back(line);
 }

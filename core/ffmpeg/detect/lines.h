@@ -12,6 +12,9 @@ namespace aiselkwin_core::ffmpeg::detect {
 struct ScanState {
     AnalysisKind kind = AnalysisKind::Silences;
     Duration offset; // ffmpeg counts from where it began to read
+    // The name of the null output. ffmpeg prints what a film says of itself before it names the output, and nothing of
+    // it afterwards: until then a film could plant findings.
+    std::string output;
     AnalysisRun run;
     LoudnessFigures loudness;
     std::optional<Duration> open_span; // began and has not ended

@@ -31,6 +31,14 @@ bool is_image_extension(std::string_view path) {
     return extension && std::ranges::find(pictures, *extension) != std::end(pictures);
 }
 
+bool begins_counter(std::string_view file_name) {
+    for (auto at = file_name.find('%'); at != std::string_view::npos; at = file_name.find('%', at + 1)) {
+        auto const end = file_name.find_first_not_of("0123456789", at + 1);
+        if (end != std::string_view::npos && file_name[end] == 'd') return true;
+    }
+    return false;
+}
+
 bool has_image_counter(std::string_view file_name) {
     auto const start = file_name.find('%');
     if (start == std::string_view::npos) return false;

@@ -14,6 +14,8 @@ std::string_view file_name_part(std::string_view path);
 std::optional<std::string> lowercase_extension(std::string_view path); // none for ".mp4" and "clip."
 std::string shown_extension(std::string_view path);                    // as a refusal names it
 bool is_image_extension(std::string_view path);                        // one still picture
+// Whether ffmpeg would read a '%' of the name as the beginning of a number. Any other is an ordinary character.
+bool begins_counter(std::string_view file_name);
 // Whether the name holds exactly one "%03d" and no other '%'.
 bool has_image_counter(std::string_view file_name);
 

@@ -140,10 +140,12 @@ std::expected<KeyRule, Refusal> find_key(FilterRule const& rule, std::string_vie
                             fmt::format("the keys of {} are: {}", rule.name, fmt::join(known, ", ")));
 }
 
-// ffmpeg ignores blanks in an expression. A text to draw is none: what it would evaluate needs a hidden ':'.
+// ffmpeg ignores blanks in an expression. A text to draw holds one only behind "%{".
 bool may_loop_for_ever(std::string_view filter, std::string_view key, std::string expression) {
     std::erase_if(expression, [](char c) { return std::string_view(" \t\n\v\f\r").contains(c); });
-    return expression.contains("while(") && (filter != "drawtext" || key != "text");
+    bool const is_text = filter == "drawtext" && key == "text";
+    auto const start = is_text ? expression.find("%{") : 0;
+    return start != std::string::npos && expression.find("while(", start) != std::string::npos;
 }
 
 std::expected<ReadFilter, Refusal> check_parameters(FilterRule const& rule, FilterNode const& node,

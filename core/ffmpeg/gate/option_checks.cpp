@@ -84,8 +84,10 @@ std::expected<SideOptions, Refusal> check_option_list(std::span<WrittenOption co
                                                       catalog::Catalog const& catalogue,
                                                       std::string_view muxer) {
     SideOptions result;
-    for (auto const& option : options) {
+    for (auto option : options) {
         auto const* const row = allow::options::lookup(option.name, side);
+        if (row != nullptr && is_form(*row, Form::Codec) && option.value)
+            option.value = allow::encoders::encoder_meant_by(*option.value);
         if (row == nullptr) {
             auto const* const own = allow::options::lookup(option.name, OptionPlace::Anywhere);
             if (own == nullptr) return refuse(misplaced_option(option.name, side));

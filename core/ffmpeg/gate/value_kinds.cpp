@@ -3,6 +3,7 @@
 #include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/gate/file_names.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -123,8 +124,8 @@ bool is_key_value(std::string_view text) {
 }
 
 bool is_input_file(std::string_view text) {
-    return !text.empty() && text.size() <= 1024 && !text.starts_with('-') &&
-           text.find_first_of("%|") == std::string_view::npos && !has_control_character(text);
+    return !text.empty() && text.size() <= 1024 && !text.starts_with('-') && !text.contains('|') &&
+           !begins_counter(text) && !has_control_character(text);
 }
 
 bool matches(Form form, std::string_view value) {
@@ -220,7 +221,7 @@ std::string_view expected(Form form) {
     case Form::Graph:
         return "expected a filtergraph";
     case Form::InputFile:
-        return "expected one file of the video's folder: no '%' pattern, no '|', not starting with '-'";
+        return "expected one file of the video's folder: no %03d pattern, no '|', not starting with '-'";
     }
     return "";
 }

@@ -53,7 +53,11 @@ std::string text_of(SplitError const& error) {
     return match(
         error,
         [](ForbiddenCharacter const& e) {
-            return "arguments hold a forbidden character: " + quoted(e.character);
+            auto text = "arguments hold a forbidden character: " + quoted(e.character);
+            if (e.character == U'&') text += "; a subtitle's colour is written 0xBBGGRR";
+            if (!text::is_control(e.character))
+                text += "; another file with such a name has to be renamed first";
+            return text;
         },
         [](UnclosedQuote const&) { return std::string("arguments end inside an unclosed quote"); });
 }

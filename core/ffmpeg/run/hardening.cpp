@@ -4,6 +4,7 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/ffmpeg/confined_input.h"
+#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/reading.h"
 
 #include <algorithm>
@@ -20,14 +21,15 @@ void append(Arguments& arguments, std::span<std::string const> more) {
 }
 
 void append_extra_input(Arguments& arguments, gate::ExtraInput const& extra) {
-    append(arguments, extra.options);
     match(
         extra.source,
         [&](gate::Generator const& generator) {
+            append(arguments, extra.options);
             append(arguments, std::array<std::string, 6>{"-protocol_whitelist", "file", "-format_whitelist",
                                                          "lavfi", "-i", generator.text});
         },
         [&](gate::InputFile const& file) {
+            append(arguments, with_exact_seek(file.path, extra.options));
             append(arguments, file.still_picture ? confined_picture(file.path) : confined_input(file.path));
         });
 }
@@ -98,13 +100,18 @@ std::vector<std::string> null_copy_output(std::span<std::string const> range) {
 std::vector<std::string> harden_args(gate::PreparedCommand const& command,
                                      std::filesystem::path const& output) {
     Arguments arguments;
-    append(arguments, confined_input(command.input, command.input_options));
+    auto const seek = with_exact_seek(command.input, command.input_options);
+    append(arguments,
+           command.reel ? confined_reel(command.input, *command.reel) : confined_input(command.input, seek));
     for (auto const& extra : command.extra_inputs)
         append_extra_input(arguments, extra);
+    auto const options = gate::pair_output_options(command.output_options);
+    // Packets from before the moment are dropped only when the output asks for it.
+    if (seek != command.input_options && !reading::last_time(options, "-ss"))
+        append(arguments, std::array<std::string, 2>{"-ss", "0"});
     append(arguments, command.output_options);
     append_output(arguments, command, output);
 
-    auto const options = gate::pair_output_options(command.output_options);
     if (!wants_usable_map(command.input) || !needs_null_copy(options)) return arguments;
     Arguments range;
     for (auto const& [name, value] : options) {

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <fmt/format.h>
-#include <unistd.h>
 
 namespace aiselkwin_core::ffmpeg::run {
 
@@ -33,12 +32,15 @@ std::expected<void, RunError> install_new(fs::path const& finished, fs::path con
     return io_failure(moved.error());
 }
 
+// Restored from the trash, it appears under this name beside the new file.
 std::expected<fs::path, RunError> set_aside(fs::path const& output, Moves const& moves) {
-    for (int attempt = 0; attempt < 1000; ++attempt) {
-        auto const marker = fmt::format(".old-{}-{}", getpid(), attempt);
-        auto const name = path_parts::file_name(output).value_or("");
+    auto const stem = path_parts::stem(output).value_or("");
+    auto const extension = path_parts::extension(output);
+    for (int attempt = 1; attempt < 1000; ++attempt) {
+        auto ending = attempt == 1 ? std::string(".old") : fmt::format(".old-{}", attempt);
+        if (extension) ending += "." + *extension;
         auto const aside = path_parts::with_file_name(
-            output, fmt::format(".{}{}", text::first_bytes(name, 254 - marker.size()), marker));
+            output, std::string(text::first_bytes(stem, 255 - ending.size())) + ending);
         auto const moved = moves.no_replace(output, aside);
         if (moved) return aside;
         if (moved.error().code != EEXIST) return io_failure(moved.error());
@@ -49,29 +51,28 @@ std::expected<fs::path, RunError> set_aside(fs::path const& output, Moves const&
 std::expected<void, RunError> install_replacing(fs::path const& finished, fs::path const& output,
                                                 Moves const& moves) {
     std::error_code error;
-    if (fs::exists(output, error)) // the earlier file goes only once the new one is on the disk
-        if (auto const flushed = platform::flush_to_disk(finished); !flushed)
-            return io_failure(flushed.error());
-    auto const replaced = moves.replacing(finished, output);
-    if (replaced) return {};
-
-    // Some file servers refuse to replace a file that is open elsewhere, but let it be renamed.
-    if (fs::symlink_status(output, error).type() != fs::file_type::regular)
-        return io_failure(replaced.error());
-    auto const aside = TRY(set_aside(output, moves));
+    auto const replace = [&]() -> std::expected<void, RunError> {
+        auto const replaced = moves.replacing(finished, output);
+        return replaced ? std::expected<void, RunError>() : io_failure(replaced.error());
+    };
+    if (fs::symlink_status(output, error).type() != fs::file_type::regular) return replace();
+    // The earlier file goes only once the new one is on the disk.
+    if (auto const flushed = platform::flush_to_disk(finished); !flushed) return io_failure(flushed.error());
+    auto const aside = set_aside(output, moves);
+    if (!aside) return replace();
     auto const moved = moves.replacing(finished, output);
     if (moved) {
-        if (!fs::remove(aside, error))
-            logger.warn("could not remove the replaced output {}: {}", path_parts::display(aside),
+        if (!moves.to_trash(*aside) && !fs::remove(*aside, error))
+            logger.warn("could not remove the replaced output {}: {}", path_parts::display(*aside),
                         error.message());
         return {};
     }
-    auto const restored = moves.no_replace(aside, output);
+    auto const restored = moves.no_replace(*aside, output);
     if (restored) return io_failure(moved.error());
-    logger.error("could not restore {} from {}: {}", path_parts::display(output), path_parts::display(aside),
+    logger.error("could not restore {} from {}: {}", path_parts::display(output), path_parts::display(*aside),
                  restored.error().text());
     return io_failure(moved.error().code, fmt::format("{}; old output kept at {}", moved.error().text(),
-                                                      path_parts::display(aside)));
+                                                      path_parts::display(*aside)));
 }
 
 } // namespace
@@ -96,7 +97,8 @@ std::expected<std::vector<fs::path>, IoError> work_outputs(fs::path const& work_
     return files;
 }
 
-std::expected<void, RunError> install_work_outputs(fs::path const& work_folder, fs::path const& output) {
+std::expected<std::vector<fs::path>, RunError> install_work_outputs(fs::path const& work_folder,
+                                                                    fs::path const& output) {
     auto const files = work_outputs(work_folder);
     if (!files) return std::unexpected(Io{files.error()});
     std::vector<fs::path> installed;
@@ -106,11 +108,11 @@ std::expected<void, RunError> install_work_outputs(fs::path const& work_folder, 
             std::error_code ignored;
             for (auto const& earlier : installed)
                 fs::remove(earlier, ignored);
-            return moved;
+            return std::unexpected(std::move(moved).error());
         }
         installed.push_back(destination);
     }
-    return {};
+    return installed;
 }
 
 } // namespace aiselkwin_core::ffmpeg::run

@@ -1,7 +1,7 @@
 #pragma once
 
-// Moves what ffmpeg finished to the place the user asked for. Nothing is replaced unasked; where a
-// replacement was confirmed, the earlier file stays whole until the new one has its name.
+// Moves what ffmpeg finished to the place the user asked for. Nothing is replaced unasked; where a replacement
+// was confirmed, the earlier file stays whole until the new one has its name, and then goes to the trash.
 
 #include "core/ffmpeg/run/job.h"
 #include "core/platform/files.h"
@@ -16,6 +16,9 @@ struct Moves {
                                                                           std::filesystem::path const& to)>;
     Move no_replace = platform::move_no_replace;
     Move replacing = platform::move_replacing;
+    std::function<bool(std::filesystem::path const&)> to_trash = [](auto const& path) {
+        return platform::move_to_trash(path).has_value();
+    };
 };
 
 // After a failure the finished file is still where it was.
@@ -24,9 +27,9 @@ struct Moves {
                                                            bool replace_confirmed, Moves const& moves = {});
 
 // The numbered files of a work folder go beside `output`, all of them or none. They never replace anything:
-// what the user confirms is one name, and these have others.
-[[nodiscard]] std::expected<void, RunError> install_work_outputs(std::filesystem::path const& work_folder,
-                                                                 std::filesystem::path const& output);
+// what the user confirms is one name, and these have others. Gives the names that they got.
+[[nodiscard]] std::expected<std::vector<std::filesystem::path>, RunError>
+install_work_outputs(std::filesystem::path const& work_folder, std::filesystem::path const& output);
 // In the order of their names.
 [[nodiscard]] std::expected<std::vector<std::filesystem::path>, IoError>
 work_outputs(std::filesystem::path const& work_folder);

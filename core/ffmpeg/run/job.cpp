@@ -53,6 +53,7 @@ std::string text_of(RunError const& error) {
         [](OutputAppeared const&) {
             return std::string("the output file appeared while ffmpeg was running and was left untouched");
         },
+        [](OutOfMemory const&) { return std::string("not enough memory: the system ended ffmpeg"); },
         [](Failed const& e) {
             return fmt::format("ffmpeg exited with code {} ({} lines of error output kept)", e.exit_code,
                                e.lines.size());
@@ -116,7 +117,9 @@ std::expected<fs::path, IoError> make_work_folder(fs::path const& file, std::str
 }
 
 std::vector<std::string> base_args(JobCommand const& command, fs::path const& target) {
-    std::vector<std::string> arguments = {"-hide_banner", "-n", "-progress", "pipe:1", "-nostats"};
+    // Without its information ffmpeg repeats nothing that a film says of itself, which could look like an error.
+    std::vector<std::string> arguments = {"-hide_banner", "-loglevel", "warning", "-n",
+                                          "-progress",    "pipe:1",    "-nostats"};
     auto const append = [&](std::vector<std::string> const& more) {
         arguments.insert(arguments.end(), more.begin(), more.end());
     };

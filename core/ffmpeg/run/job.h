@@ -47,11 +47,12 @@ struct Io {
 struct WasCancelled {};
 struct OutputExists {};
 struct OutputAppeared {};
+struct OutOfMemory {}; // the kernel ended ffmpeg
 struct Failed {
     std::vector<std::string> lines; // the last of ffmpeg's error output
     int exit_code = 0;
 };
-using RunError = std::variant<Spawn, Io, WasCancelled, OutputExists, OutputAppeared, Failed>;
+using RunError = std::variant<Spawn, Io, WasCancelled, OutputExists, OutputAppeared, OutOfMemory, Failed>;
 std::string text_of(RunError const& error);
 
 // What a run cleans up when it does not end well.

@@ -4,8 +4,8 @@
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
-#include "core/ffmpeg/run/job.h"
 #include "core/platform/child.h"
+#include "core/platform/files.h"
 
 #include <chrono>
 #include <cstdint>
@@ -20,8 +20,9 @@ namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::ffmpeg::run"};
 constexpr std::chrono::hours old_enough(24);
-// "holiday.part-2024-1.mp4" is a film of the user's, and no program that he starts gets so low a number.
-constexpr pid_t lowest_process = 3000;
+// "holiday.part-2024-1.mp4" and "wedding.part-20240512-1.mp4" are films of the user's: no program that he starts
+// gets so low a number, and none gets one above the kernel's limit.
+constexpr pid_t lowest_process = 3000, highest_process = 4'194'304;
 
 // The process in "film.part-4120-0.mp4" or ".film.work-4120-0".
 std::optional<pid_t> process_in(std::string_view name, std::string_view marker) {
@@ -60,12 +61,16 @@ void remove_leftovers(fs::path const& folder) {
         auto const kind = entry->symlink_status(unreadable).type();
         auto const name = entry->path().filename().native();
         auto const process = maker_of(name, kind);
-        if (!process || *process < lowest_process || platform::is_running(*process)) continue;
+        if (!process || *process < lowest_process || *process > highest_process ||
+            platform::is_running(*process))
+            continue;
         auto const changed = entry->last_write_time(unreadable);
         if (unreadable || now - changed < old_enough) continue;
-        logger.info("{} was left by a run that did not end: removed", path_parts::display(entry->path()));
-        remove_temp_path({kind == fs::file_type::regular ? TempOutput::Kind::File : TempOutput::Kind::Folder,
-                          entry->path()});
+        // A name is no proof, so what looks like a left-over can be had back.
+        auto const moved = platform::move_to_trash(entry->path());
+        logger.info("{} was left by a run that did not end: {}", path_parts::display(entry->path()),
+                    moved ? "moved to the trash"
+                          : "it stays, since there is no trash: " + moved.error().detail);
     }
 }
 

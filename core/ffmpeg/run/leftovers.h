@@ -6,7 +6,7 @@
 
 namespace aiselkwin_core::ffmpeg::run {
 
-// Removes those in this folder whose process is gone and that are a day old.
+// Moves to the trash those in this folder whose process is gone and that are a day old.
 void remove_leftovers(std::filesystem::path const& folder);
 
 } // namespace aiselkwin_core::ffmpeg::run

@@ -3,7 +3,9 @@
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/graph.h"
+#include "core/ffmpeg/locate.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
 
@@ -97,8 +99,8 @@ MeasuredSound measured_sound(gate::PreparedCommand const& command) {
     return command.extra_inputs.empty() ? OnlyTrack : NotCertain;
 }
 
-std::optional<std::string> with_measurement(std::string_view loudnorm,
-                                            detect::LoudnessFigures const& figures) {
+std::optional<std::string> with_measurement(std::string_view loudnorm, detect::LoudnessFigures const& figures,
+                                            std::optional<std::string> const& rate) {
     auto const filter = unmeasured_loudnorm(loudnorm);
     if (!filter || !is_within(figures.integrated, -89, 0) || !is_within(figures.range, 0, 99) ||
         !is_within(figures.true_peak, -99, 99))
@@ -138,6 +140,7 @@ std::optional<std::string> with_measurement(std::string_view loudnorm,
     // A quote that is never closed would take the figures for its own text.
     auto const again = graph::parse_filtergraph(text);
     if (again.size() != 1 || again[0].params.size() != parameters.size()) return std::nullopt;
+    if (rate) text.insert(again[0].params.back().end, ",aresample=" + *rate);
     return text;
 }
 
@@ -147,10 +150,10 @@ std::optional<std::vector<std::string>> loudness_first_pass(std::filesystem::pat
     auto const sound = measured_sound(command);
     if (sound == MeasuredSound::NotCertain) return std::nullopt;
     auto const range = reading::stretch(command);
-    if (sound == MeasuredSound::OnlyTrack &&
-        !probe::probe_in_folder(path_parts::parent(ffmpeg).value_or(""), command.input, cancel)
-             .value_or(false))
-        return std::nullopt;
+    auto const ffprobe = path_parts::parent(ffmpeg).value_or("") / executable_name(ExecutableRole::Ffprobe);
+    auto const media = probe::probe_with_program(ffprobe, command.input, cancel);
+    if (!media || media->audio_tracks.empty()) return std::nullopt;
+    if (sound == MeasuredSound::OnlyTrack && media->audio_tracks.size() != 1) return std::nullopt;
 
     auto const run = detect::run_analysis(
         ffmpeg, command.input,
@@ -159,7 +162,10 @@ std::optional<std::vector<std::string>> loudness_first_pass(std::filesystem::pat
     if (!run || !run->loudness) return std::nullopt;
     auto const options = gate::pair_output_options(command.output_options);
     auto const written = *only_loudnorm(options)->value;
-    auto const measured = with_measurement(written, *run->loudness);
+    bool const rate_chosen = std::ranges::any_of(
+        options, [](WrittenOption const& option) { return allow::options::base_name(option.name) == "-ar"; });
+    auto const measured = with_measurement(
+        written, *run->loudness, rate_chosen ? std::nullopt : media->audio_tracks.front().sample_rate);
     if (!measured) return std::nullopt;
     auto arguments = command.output_options;
     for (std::size_t at = 0; at < arguments.size(); ++at)

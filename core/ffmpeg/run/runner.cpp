@@ -15,6 +15,7 @@
 #include "core/process.h"
 
 #include <algorithm>
+#include <csignal>
 #include <deque>
 #include <fmt/format.h>
 #include <memory>
@@ -122,6 +123,7 @@ std::expected<Finished, RunError> follow(process::Child child, Clock::time_point
         if (on_progress) on_progress(report.update);
     };
     std::optional<platform::Ending> ending;
+    DiskWatch disk(output);
     try {
         while (!(ending = child.try_wait())) {
             auto const report = reports.receive_for(look_at_child, cancel);
@@ -129,7 +131,7 @@ std::expected<Finished, RunError> follow(process::Child child, Clock::time_point
                 take_in(*report);
             else if (report.error() == Nothing::Closed)
                 (void)child.wait_until(Clock::now() + look_at_child, cancel);
-            if (!has_filled_disk(output)) continue;
+            if (!disk.is_filled()) continue;
             stop(child);
             return std::unexpected(Failed{with_reason(kept->copy(), "stopped: No space left on device"), 0});
         }
@@ -205,6 +207,7 @@ std::expected<Finished, RunError> run_ffmpeg(PreparedJob const& job, fs::path co
 
     auto finished =
         TRY(follow(*std::move(child), start, output, job.expected_length, events.progress, cancel));
+    if (finished.exit_code == -SIGKILL) return std::unexpected(OutOfMemory{}); // only the kernel ends it so
     if (finished.exit_code != 0)
         return std::unexpected(Failed{std::move(finished.error_lines), finished.exit_code});
     if (auto fault = sources.fault(finished.error_lines))
@@ -228,8 +231,8 @@ std::expected<void, RunError> check_output_free(PreparedJob const& job) {
     return {};
 }
 
-std::expected<fs::path, RunError> run_job(PreparedJob job, JobEvents const& events,
-                                          CancelToken const& cancel) {
+std::expected<std::vector<fs::path>, RunError> run_job(PreparedJob job, JobEvents const& events,
+                                                       CancelToken const& cancel) {
     job.output = path_parts::absolute(job.output);
     TRY(check_output_free(job));
     if (cancel.stop_requested()) return std::unexpected(WasCancelled{});
@@ -245,11 +248,9 @@ std::expected<fs::path, RunError> run_job(PreparedJob job, JobEvents const& even
         record_speed(*encoder, *finished.speed, finished.took);
     tell_of_end(finished, events);
 
-    if (job.is_sequence)
-        TRY(install_work_outputs(temporary.path, job.output));
-    else
-        TRY(install_output(temporary.path, job.output, job.replace_confirmed));
-    return job.output;
+    if (job.is_sequence) return install_work_outputs(temporary.path, job.output);
+    TRY(install_output(temporary.path, job.output, job.replace_confirmed));
+    return std::vector{job.output};
 }
 
 std::expected<void, RunError> run_filter(PreparedJob const& job, JobEvents const& events,

@@ -17,9 +17,10 @@ struct JobEvents {
     std::function<void(ProgressUpdate const&)> progress; // the last one says that it ended
 };
 
-// Gives the output's absolute path. A cancelled run ends within two seconds.
-[[nodiscard]] std::expected<std::filesystem::path, RunError> run_job(PreparedJob job, JobEvents const& events,
-                                                                     CancelToken const& cancel);
+// Gives the absolute paths of the files that it put in place: one, or the numbered ones in the order of their names.
+// A cancelled run ends within two seconds.
+[[nodiscard]] std::expected<std::vector<std::filesystem::path>, RunError>
+run_job(PreparedJob job, JobEvents const& events, CancelToken const& cancel);
 
 // Whether the job would have to replace something that the user did not agree to lose. run_job() asks too;
 // this spares what comes before it.

@@ -32,8 +32,10 @@ std::vector<fs::path> files_read_by(JobCommand const& command) {
         [](PlainJob const& job) { return std::vector{path_parts::absolute(job.input)}; });
 }
 
-// "/films/a.mp4: Input/output error", or since ffmpeg 6.1 "[in#0/mov @ 0x55] Error during demuxing: Input/…".
+// "/films/a.mp4: Input/output error", with a '#' when only parts of it are read, or since ffmpeg 6.1 "[in#0/mov @
+// 0x55] Error during demuxing: Input/…".
 bool is_about(std::string_view line, fs::path const& source) {
+    if (line.starts_with('#')) line.remove_prefix(1);
     return line.starts_with("[in#") || line.starts_with(path_parts::display(source) + ": ");
 }
 
@@ -92,16 +94,16 @@ std::optional<std::string> output_fault(TempOutput const& output, fs::path const
     return std::nullopt;
 }
 
-bool has_filled_disk(TempOutput const& output) {
-    auto const free = platform::free_space(output.path);
-    if (!free || *free >= room_to_leave) return false;
+bool DiskWatch::is_filled() {
     std::uint64_t written = 0;
-    if (output.kind == TempOutput::Kind::File)
-        written = size_of(output.path);
+    if (output_.kind == TempOutput::Kind::File)
+        written = size_of(output_.path);
     else
-        for (auto const& file : work_outputs(output.path).value_or(std::vector<fs::path>()))
+        for (auto const& file : work_outputs(output_.path).value_or(std::vector<fs::path>()))
             written += size_of(file);
-    return *free + written >= room_to_leave;
+    auto const since_last = written - std::min(written, std::exchange(written_, written));
+    auto const free = platform::free_space(output_.path);
+    return free && *free < room_to_leave + since_last && *free + written >= room_to_leave;
 }
 
 } // namespace aiselkwin_core::ffmpeg::run

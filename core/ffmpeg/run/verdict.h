@@ -39,7 +39,17 @@ private:
 std::optional<std::string> output_fault(TempOutput const& output, std::filesystem::path const& ffmpeg,
                                         std::span<std::string const> error_lines);
 
-// Whether this output has left its disk less than 64 MiB. What was short of room before stays ffmpeg's affair.
-bool has_filled_disk(TempOutput const& output);
+// Looks after the room on the disk of an output that grows.
+class DiskWatch {
+public:
+    explicit DiskWatch(TempOutput output) : output_(std::move(output)) {}
+    // Whether the output would soon leave less than 64 MiB: as much as was written since the last look may be written
+    // before the next one. What was short of room before stays ffmpeg's affair.
+    [[nodiscard]] bool is_filled();
+
+private:
+    TempOutput output_;
+    std::uint64_t written_ = 0;
+};
 
 } // namespace aiselkwin_core::ffmpeg::run

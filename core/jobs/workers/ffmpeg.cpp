@@ -1,3 +1,4 @@
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/loudness.h"
@@ -19,13 +20,14 @@ constexpr WorkKind kind{.name = "ffmpeg", .awaited = true};
 constexpr Duration time_to_measure = seconds(20);
 
 std::optional<RunFailed> failure_detail(run::RunError const& error) {
-    if (std::holds_alternative<run::WasCancelled>(error)) return std::nullopt;
+    if (std::holds_alternative<run::WasCancelled>(error) || std::holds_alternative<run::OutOfMemory>(error))
+        return std::nullopt; // no other command would help
     auto const* const failed = std::get_if<run::Failed>(&error);
     return RunFailed{text_of(error), failed ? failed->lines : std::vector<std::string>()};
 }
 
 // Measures loudness first where that helps.
-std::expected<std::filesystem::path, run::RunError>
+std::expected<std::vector<std::filesystem::path>, run::RunError>
 carry_out(run::PreparedJob job, Sender<WorkMessage> const& messages, CancelToken const& cancel) {
     run::JobEvents events{.progress = [&](run::ProgressUpdate const& update) { messages.send(update); }};
     TRY(run::check_output_free(job)); // before a measurement that may take its time
@@ -37,12 +39,17 @@ carry_out(run::PreparedJob job, Sender<WorkMessage> const& messages, CancelToken
     return run::run_job(std::move(job), events, cancel);
 }
 
-WorkResult result_of(std::expected<std::filesystem::path, run::RunError> const& output) {
-    if (output) return created_result(kind, *output);
-    auto result = failed_result(kind, retry::failure_text(output.error()));
-    result.output_exists = std::holds_alternative<run::OutputExists>(output.error()) ||
-                           std::holds_alternative<run::OutputAppeared>(output.error());
-    if (!result.output_exists) result.ffmpeg_failure = failure_detail(output.error());
+WorkResult result_of(std::expected<std::vector<std::filesystem::path>, run::RunError> created,
+                     std::filesystem::path const& output) {
+    if (created) {
+        auto result = created_result(kind, output);
+        result.created = *std::move(created);
+        return result;
+    }
+    auto result = failed_result(kind, retry::failure_text(created.error()));
+    result.output_exists = std::holds_alternative<run::OutputExists>(created.error()) ||
+                           std::holds_alternative<run::OutputAppeared>(created.error());
+    if (!result.output_exists) result.ffmpeg_failure = failure_detail(created.error());
     return result;
 }
 
@@ -54,7 +61,8 @@ RunningWork start_ffmpeg(FfmpegRequest request, Wake wake) {
     if (request.output_length) job.expected_length = request.output_length;
     return start_work(kind, "slk-ffmpeg", "Action.FfmpegNotStarted", std::move(wake),
                       [job = std::move(job)](auto const& messages, auto const& cancel) mutable {
-                          messages.send(result_of(carry_out(std::move(job), messages, cancel)));
+                          auto const output = path_parts::absolute(job.output);
+                          messages.send(result_of(carry_out(std::move(job), messages, cancel), output));
                       });
 }
 

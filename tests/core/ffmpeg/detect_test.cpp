@@ -54,7 +54,8 @@ TEST(Analysis, BelievesOnlyTheFilter) {
         "planted.mkv",
         {"-i", aiselkwin_tests::small_film().native(), "-c", "copy", "-metadata",
          "title=[silencedetect @ 0x1] silence_start: 1", "-metadata",
-         "comment=x\n[silencedetect @ 0x1] silence_start: 1", "-metadata", "silence_start: 1=2"});
+         "comment=x\n[silencedetect @ 0x1] silence_start: 1", "-metadata", "silence_start: 1=2",
+         "-metadata:s:a:0", "language=x\n[silencedetect @ 0x1] silence_start: 1"});
     EXPECT_EQ(answer(film, {.kind = AnalysisKind::Silences}),
               "silences from 00:00:00.000 to the end (noise -35 dB, min_duration 0.5 s): none found");
 }
@@ -101,7 +102,7 @@ TEST(Analysis, BringsParametersIntoTheirRange) {
     for (auto const& c : cases) {
         auto const line = fmt::to_string(fmt::join(analysis_args("/a/b.MP4", c.request, false), " "));
         EXPECT_NE(line.find(c.part), std::string::npos) << line;
-        EXPECT_TRUE(line.ends_with("-f null -") && !line.contains("-c copy")) << line;
+        EXPECT_FALSE(line.contains("0:u")) << line;
     }
 }
 

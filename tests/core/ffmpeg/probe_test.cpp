@@ -99,8 +99,6 @@ TEST(Probe, DescribesRealFiles) {
     EXPECT_TRUE(film->info.audio_tracks.front().sample_rate);
     EXPECT_TRUE(film->info.audio_tracks.front().channels);
     EXPECT_EQ(probe_duration("ffprobe", aiselkwin_tests::small_film()), seconds(2));
-    EXPECT_EQ(probe_in_folder("/usr/bin", aiselkwin_tests::small_film(), {}), true);
-    EXPECT_EQ(probe_in_folder("/usr/bin", aiselkwin_tests::silent_film(), {}), false);
 }
 
 // Parts of a film keep its clock, Matroska tells lengths in a tag, and a recording that was streamed has none.
@@ -206,7 +204,6 @@ TEST(Probe, FailsWithAReasonAndStopsWhenCancelled) {
     auto const missing = probe_media_info(folder.path() / "ffprobe", text);
     ASSERT_FALSE(missing);
     EXPECT_EQ(text_of(missing.error()), "ffprobe did not answer: could not start: No such file or directory");
-    EXPECT_FALSE(probe_in_folder(folder.path(), text, {}));
 
     auto const hanging = folder.file("ffprobe", "#!/bin/sh\nexec sleep 60\n");
     std::filesystem::permissions(hanging, std::filesystem::perms::owner_all);

@@ -110,6 +110,7 @@ TEST(Reading, FindsWhereTheOutputBeginsInItsSource) {
         {"-ss 1::2 out.mp4", {}},
         {"-ss 1e30 out.mp4", {}},
         {"-i in.mp4 out.mp4 -ss", {}},
+        {"-ss 8 -itsoffset -12 -i in.ts -ss 0 out.mp4", seconds(20)},
         {"-sseof -10 -i in.mp4 out.mp4", {}},
         {"-i in.mp4 -vf setpts=PTS/2 out.mp4", {}},
         {"-i in.mp4 -filter:v:0 scale=640:-2,setpts=PTS/2 out.mp4", {}},

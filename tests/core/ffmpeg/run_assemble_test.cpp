@@ -46,12 +46,13 @@ protected:
         double seconds = 0;
     };
     Made make(std::string const& command, std::string const& output,
-              std::span<Duration const> seek_points = {}) const {
-        auto const prepared = build(command, output, seek_points);
+              std::optional<Reel> const& reel = {}) const {
+        auto prepared = build(command, output);
         if (!prepared) return {gate::text_of(prepared.error())};
+        prepared->reel = reel;
         auto const run = run::run_job(run::progress_context(*prepared, "ffmpeg", {}, false), {}, {});
         if (!run) return {run::text_of(run.error())};
-        auto const info = probe::probe_media_info("ffprobe", *run).value();
+        auto const info = probe::probe_media_info("ffprobe", run->front()).value();
         return {fmt::format("{}, {} sound", info.resolution.value_or("-"), info.audio_tracks.size()),
                 info.duration.seconds()};
     }
@@ -91,10 +92,10 @@ TEST_F(Assembly, KeepsPassages) {
                                   seconds(2), true, true);
     ASSERT_TRUE(spans);
     EXPECT_EQ(sum_durations(*spans), milliseconds(1500));
-    auto const origin = spans->front().start;
-    auto const command = segments_command(*spans, origin, true, true, "cut.mp4");
+    auto const reel = reel_of(*spans, video, {});
+    auto const command = segments_command(*spans, reel, true, true, "cut.mp4");
     ASSERT_TRUE(command);
-    auto const made = make(*command, "cut.mp4", std::span(&origin, 1));
+    auto const made = make(*command, "cut.mp4", reel);
     EXPECT_EQ(made.streams, "320x180, 1 sound");
     EXPECT_NEAR(made.seconds, 1.5, padding);
 }

@@ -24,7 +24,7 @@ protected:
         std::vector<std::string> all;
         for (auto const& entry : fs::directory_iterator(folder.path())) {
             auto name = entry.path().filename().native();
-            if (name.starts_with(".out.mp4.old-")) name = "aside";
+            if (name == "out.old.mp4") name = "aside";
             all.push_back(name + "=" + aiselkwin_tests::read_file(entry.path()));
         }
         std::ranges::sort(all);
@@ -37,6 +37,7 @@ protected:
     // Moves that refuse as often as told, as some file servers do.
     static Moves refusing(int replacing, int no_replace_after, int code) {
         Moves moves;
+        moves.to_trash = [](auto const&) { return false; };
         moves.replacing = [=, count = 0](auto const& from, auto const& to) mutable {
             return count++ < replacing ? std::unexpected(platform::SystemError{code})
                                        : platform::move_replacing(from, to);
@@ -55,7 +56,8 @@ TEST_F(Installation, SetsAFileAsideThatCannotBeReplaced) {
         Moves moves;
         std::string error, files;
     } const cases[] = {
-        {refusing(1, always, EACCES), "", "out.mp4=new "},
+        {refusing(0, 0, EACCES), "", "out.mp4=new "},
+        {refusing(0, always, EACCES), "", "out.mp4=new "},
         {refusing(always, always, EACCES), "Permission denied", "out.mp4=old out.part.mp4=new "},
         {refusing(always, 0, EACCES), "Permission denied", "out.mp4=old out.part.mp4=new "},
         {refusing(always, 1, EACCES), "Permission denied; old output kept at " + folder.path().native(),
@@ -70,6 +72,21 @@ TEST_F(Installation, SetsAFileAsideThatCannotBeReplaced) {
         EXPECT_TRUE(error.contains(c.error)) << error;
         EXPECT_EQ(files(), c.files);
     }
+}
+
+TEST_F(Installation, GivesAReplacedFileBackFromTheTrash) {
+    folder.file("out.mp4", "old");
+    folder.file("out.old.mp4", "of the user");
+    fs::path thrown_away;
+    Moves moves;
+    moves.to_trash = [&](fs::path const& path) {
+        EXPECT_EQ(aiselkwin_tests::read_file(output), "new"); // not before the new one is there
+        thrown_away = path;
+        return true;
+    };
+    ASSERT_TRUE(install_output(finished, output, true, moves));
+    EXPECT_EQ(thrown_away, folder.path() / "out.old-2.mp4");
+    EXPECT_EQ(aiselkwin_tests::read_file(thrown_away), "old");
 }
 
 TEST_F(Installation, NeedsNeitherLinksNorSpecialMoves) {

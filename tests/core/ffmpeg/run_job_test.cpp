@@ -69,7 +69,7 @@ protected:
     }
 };
 
-std::string outcome(std::expected<fs::path, RunError> const& result) {
+template <class T> std::string outcome(std::expected<T, RunError> const& result) {
     return result ? "done" : text_of(result.error());
 }
 
@@ -127,10 +127,11 @@ TEST_F(Job, ReplacesAFilmOnlyByAWholeOne) {
 }
 
 TEST_F(Job, RemovesWhatACrashLeft) {
-    constexpr char const* gone[] = {"old.part-99999999-0.mp4", "old.part-99999999-1",
-                                    ".copied.mp4.99999999.7.tmp"};
+    constexpr char const* gone[] = {"old.part-4194304-0.mp4", "old.part-4194304-1",
+                                    ".copied.mp4.4194304.7.tmp"};
     std::string const running = fmt::format("mine.part-{}-0.mp4", getpid());
-    auto const kept = {running, std::string("holiday.part-2024-1.mp4"), std::string("a.part-99999999.mp4")};
+    auto const kept = {running, std::string("holiday.part-2024-1.mp4"),
+                       std::string("wedding.part-20240512-1.mp4"), std::string("a.part-4194304.mp4")};
     auto const two_days_ago = fs::file_time_type::clock::now() - std::chrono::hours(48);
     auto const make_old = [&](std::string const& name) {
         write(name, "");
@@ -138,15 +139,15 @@ TEST_F(Job, RemovesWhatACrashLeft) {
     };
     std::ranges::for_each(gone, make_old);
     std::ranges::for_each(kept, make_old);
-    for (std::string const left : {".old.work-99999999-0", ".old.transcribe-99999999-0"}) {
+    for (std::string const left : {".old.work-4194304-0", ".old.transcribe-4194304-0"}) {
         fs::create_directory(folder / left);
         write(left + "/1.png", "");
         fs::last_write_time(folder / left, two_days_ago);
     }
-    write("new.part-99999999-0.mp4", "");
+    write("new.part-4194304-0.mp4", "");
     EXPECT_EQ(outcome(run_job(plain("sound.wav", {}), {}, {})), "done");
-    EXPECT_EQ(files(), fmt::format("a.part-99999999.mp4 holiday.part-2024-1.mp4 {} new.part-99999999-0.mp4 "
-                                   "sound.wav",
+    EXPECT_EQ(files(), fmt::format("a.part-4194304.mp4 holiday.part-2024-1.mp4 {} new.part-4194304-0.mp4 "
+                                   "sound.wav wedding.part-20240512-1.mp4",
                                    running));
 }
 
@@ -178,8 +179,7 @@ TEST_F(Job, LosesNothingWhenFfmpegIsKilled) {
         for (auto const child : own_children())
             kill(child, SIGKILL);
     }};
-    EXPECT_EQ(outcome(run_job(plain("film.mp4", endless, true), kill_at_work, {})).substr(0, 28),
-              "ffmpeg exited with code -9 (");
+    EXPECT_EQ(outcome(run_job(plain("film.mp4", endless, true), kill_at_work, {})), text_of(OutOfMemory{}));
     EXPECT_EQ(files(), "film.mp4");
     EXPECT_EQ(read("film.mp4"), "earlier");
 }
@@ -222,7 +222,9 @@ TEST_F(Job, ReplacesAFileThatIsOpenElsewhere) {
 }
 
 TEST_F(Job, PutsNumberedFilesBesideEachOther) {
-    EXPECT_EQ(outcome(run_job(numbered("shot_%02d.jpg", {"-frames:v", "3"}), {}, {})), "done");
+    auto const pictures = run_job(numbered("shot_%02d.jpg", {"-frames:v", "3"}), {}, {});
+    EXPECT_EQ(pictures.value(),
+              (std::vector{folder / "shot_01.jpg", folder / "shot_02.jpg", folder / "shot_03.jpg"}));
     EXPECT_EQ(outcome(run_job(numbered("part_%02d.mp4", {"-c", "copy", "-segment_time", "1"}), {}, {})),
               "done");
     EXPECT_EQ(files(), "part_00.mp4 part_01.mp4 shot_01.jpg shot_02.jpg shot_03.jpg");
@@ -265,6 +267,8 @@ TEST_F(Job, KeepsTheEndOfWhatFfmpegSaid) {
 
     job.ffmpeg = script("exit 0\n"); // without a file, however it ends
     EXPECT_EQ(outcome(run_job(job, {}, {})), "ffmpeg exited with code 0 (1 lines of error output kept)");
+    job.ffmpeg = script("kill -9 $$\n"); // as the kernel does
+    EXPECT_EQ(outcome(run_job(job, {}, {})), "not enough memory: the system ended ffmpeg");
     job.ffmpeg = folder / "missing";
     EXPECT_EQ(outcome(run_job(job, {}, {})), "could not start ffmpeg: No such file or directory");
 }

@@ -108,8 +108,18 @@ TEST_F(GateTest, AcceptsOnlyWhatHasAnEnd) {
           "-f lavfi -i color -filter_complex [1:v]hflip[v] -map [v]", "-f lavfi -i color=d=0",
           "-stream_loop -1 -i song.mp3 -map 1:a -shortest"})
         EXPECT_TRUE(refusal(arguments).starts_with("the input loops without end (")) << arguments;
-    for (auto const* const arguments : {"-vf crop=w='while(1,1)'", "-vf setpts='whi le (1,1)'"})
+    for (auto const* const arguments : {"-vf crop=w='while(1,1)'", "-vf setpts='whi le (1,1)'",
+                                        R"(-vf drawtext=text='%{expr\:while(1,1)}')"})
         EXPECT_TRUE(refusal(arguments).contains("while() may never end")) << arguments;
+}
+
+TEST_F(GateTest, TakesNamesAsTheyAreMeant) {
+    auto const command = build("-c:v h264 -c:a mp3", "100% Wolf.mkv").value();
+    EXPECT_EQ(command.output_options, (Arguments{"-c:v", "libx264", "-c:a", "libmp3lame"}));
+    EXPECT_EQ(command.output_kind, OutputKind::Single);
+    EXPECT_EQ(build("-frames:v 1", "still.jpeg").value().format.muxer, "image2");
+    for (auto const* const name : {"a\nb.mp4", "a\x1b[2Jb.mp4", "a\u202e4pm.mp4", "a%db.mp4"})
+        EXPECT_FALSE(build("", name)) << name;
 }
 
 TEST_F(GateTest, SeeksTheLoadedVideoOnceAndInOnePlace) {

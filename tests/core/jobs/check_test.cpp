@@ -181,16 +181,17 @@ TEST_F(Check, PreparesTheJoiningOfPassages) {
     chat::EditSegments const action{.mode = chat::SegmentMode::Remove,
                                     .segments = {{seconds(0), milliseconds(500)}, {seconds(1), seconds(2)}},
                                     .output = "out.mp4"};
-    EXPECT_TRUE(prepare_edit_segments(action, film, {}).error().contains("not known yet"));
-    auto const prepared = prepare_edit_segments(action, folder.path() / "out.mp4",
-                                                ffmpeg::probe::MediaKinds{seconds(3), true, true});
+    EXPECT_TRUE(prepare_edit_segments(action, film, nullptr).error().contains("not known yet"));
+    ffmpeg::probe::MediaInfo const media{
+        .path = film, .duration = seconds(3), .video_codec = "h264", .frame_rate = 25, .audio_tracks = {{}}};
+    auto const prepared = prepare_edit_segments(action, folder.path() / "out.mp4", &media);
     ASSERT_TRUE(prepared);
     EXPECT_EQ(prepared->summary,
               "edit_segments keep 00:00:00.500-00:00:01.000, 00:00:02.000-00:00:03.000 -> out.mp4");
     EXPECT_EQ(prepared->command.action.description, "Join 2 span(s) of the video, 00:00:01 in all");
     EXPECT_EQ(prepared->command.length, milliseconds(1500));
     EXPECT_TRUE(command_text(prepared->command, folder.path() / "my film.mp4")
-                    .starts_with("ffmpeg -ss 00:00:00.500 -i \"my film.mp4\" -filter_complex"));
+                    .starts_with("ffmpeg -f concat -i \"my film.mp4\" -filter_complex"));
     EXPECT_EQ(command_text({.action = {.arguments = " -c copy ", .output = "o.mp4"}}, {}),
               "ffmpeg -c copy o.mp4");
 }

@@ -46,6 +46,10 @@ TEST(Process, EndsAtTheDeadlineAndWhenCancelled) {
     EXPECT_EQ(text_of(stopped.error()), "was cancelled");
 }
 
+TEST(Child, IsTheFirstToEndWhenMemoryRunsOut) {
+    EXPECT_EQ(run_program("cat", {"/proc/self/oom_score_adj"}, seconds(10)).value().stdout_text, "1000\n");
+}
+
 TEST(Child, IsEndedWithAllThatItStarted) {
     auto child = spawn_child({.program = "sh",
                               .arguments = {"-c", "trap '' TERM; sleep 77 & echo $!; wait"},
