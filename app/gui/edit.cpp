@@ -24,7 +24,7 @@ public:
         : ui_(ui), context_(ui.context()), state_(ui.context().state()), rect_(rect), options_(options),
           editor_(editor), inside_(rect.without(options.margins)) {}
 
-    Response run(Salt salt) {
+    EditResponse run(Salt salt) {
         editor_.page =
             std::max(1, static_cast<int>(inside_.height() / row_metrics(options_.style).height) - 1);
         lay_out();
@@ -45,7 +45,7 @@ public:
         scroll();
         paint();
         report();
-        return response_;
+        return {response_, editor_.text().empty() && editor_.composing().empty()};
     }
 
 private:
@@ -192,7 +192,7 @@ private:
 };
 
 template <class Text>
-Response edit_any(Ui const& ui, Rect rect, Salt salt, Text& text, EditOptions const& options) {
+EditResponse edit_any(Ui const& ui, Rect rect, Salt salt, Text& text, EditOptions const& options) {
     auto& editor = ui.context().memory<std::shared_ptr<Editor>>(ui.id(salt));
     if (!editor) editor = std::make_shared<Editor>();
     constexpr bool secret = std::is_same_v<Text, SecretText>;
@@ -210,18 +210,18 @@ Response edit_any(Ui const& ui, Rect rect, Salt salt, Text& text, EditOptions co
         else
             editor->load(given);
     }
-    Response const response = Field(ui, rect, options, *editor).run(salt);
+    EditResponse const response = Field(ui, rect, options, *editor).run(salt);
     if (response.changed) text = Text(editor->text().view());
     return response;
 }
 
 } // namespace
 
-Response edit(Ui const& ui, Rect rect, Salt salt, std::string& text, EditOptions const& options) {
+EditResponse edit(Ui const& ui, Rect rect, Salt salt, std::string& text, EditOptions const& options) {
     return edit_any(ui, rect, salt, text, options);
 }
 
-Response edit(Ui const& ui, Rect rect, Salt salt, SecretText& text, EditOptions const& options) {
+EditResponse edit(Ui const& ui, Rect rect, Salt salt, SecretText& text, EditOptions const& options) {
     return edit_any(ui, rect, salt, text, options);
 }
 

@@ -19,15 +19,19 @@ struct EditOptions {
     bool masked = false;      // one dot for each character, and nothing to copy
     bool keeps_steps = false; // the user can also undo what the view did to the text
     std::optional<Colour> ink{};
-    std::size_t select_first =
-        0; // bytes that are selected when the keyboard comes: a file's name without its end
+    // Bytes that are selected when the keyboard comes: a file's name without its end.
+    std::size_t select_first = 0;
 };
 
-Response edit(Ui const& ui, Rect rect, Salt salt, std::string& text, EditOptions const& options);
+struct EditResponse : Response {
+    bool blank = false; // it shows nothing, not even what is being composed: there is room for a hint
+};
+
+EditResponse edit(Ui const& ui, Rect rect, Salt salt, std::string& text, EditOptions const& options);
 // For keys and passwords, masked or not: whatever the field keeps is wiped, and nobody else learns the text,
 // neither input methods nor the frame's record.
-Response edit(Ui const& ui, Rect rect, Salt salt, aiselkwin_core::SecretText& text,
-              EditOptions const& options);
+EditResponse edit(Ui const& ui, Rect rect, Salt salt, aiselkwin_core::SecretText& text,
+                  EditOptions const& options);
 
 // The rows that the text takes in a field of this width, for fields that grow with it.
 int rows_in_edit(Context& context, float width, std::string_view text, EditOptions const& options);

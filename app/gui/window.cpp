@@ -13,6 +13,8 @@
 #include <QGuiApplication>
 #include <QIcon>
 #include <QInputMethod>
+#include <QKeyEvent>
+#include <QOffscreenSurface>
 #include <QOpenGLContext>
 #include <QOpenGLExtraFunctions>
 #include <QScreen>
@@ -65,6 +67,16 @@ Qt::CursorShape shape_of(Cursor cursor) {
     return Qt::ArrowCursor;
 }
 
+// There no window learns or chooses its place, and none comes forward by itself.
+bool on_wayland() {
+    return QGuiApplication::platformName().startsWith(QLatin1String("wayland"));
+}
+
+bool is_chord(QKeyEvent const& key) {
+    bool const modifier = key.key() >= Qt::Key_Shift && key.key() <= Qt::Key_ScrollLock;
+    return !modifier && (key.modifiers() & (Qt::ControlModifier | Qt::AltModifier));
+}
+
 QIcon icon_of(Picture const& picture) {
     QImage const image(picture.pixels.data(), static_cast<int>(picture.width),
                        static_cast<int>(picture.height), QImage::Format_RGBA8888);
@@ -88,6 +100,7 @@ struct Window::Parts : QWindow {
 
     void limit_size();
     bool take_input(QEvent& event);
+    void finish_composing();
     void request();
     void deadline_reached();
     void draw_frame();
@@ -120,6 +133,7 @@ private:
     std::vector<Event> events_;
     QTimer deadline_;
     QOpenGLContext gl_;
+    QOffscreenSurface unseen_; // for the context while the window is hidden
     std::unique_ptr<Renderer> renderer_;
     std::vector<TakePicture> pictures_;
     Accessibility accessibility_;
@@ -146,6 +160,7 @@ Window::Parts::Parts(Context& owner, WindowOptions given, std::function<void(Ui&
     format.setSwapInterval(1);
     setFormat(format);
     gl_.setFormat(format);
+    unseen_.setFormat(format);
     deadline_.setSingleShot(true);
     deadline_.setTimerType(Qt::PreciseTimer);
     QObject::connect(&deadline_, &QTimer::timeout, this, [this] { deadline_reached(); });
@@ -160,7 +175,7 @@ Window::Parts::Parts(Context& owner, WindowOptions given, std::function<void(Ui&
 
 Window::Parts::~Parts() {
     context.state().wake = {};
-    if (renderer_) gl_.makeCurrent(this); // its textures go with the context
+    if (renderer_) gl_.makeCurrent(&unseen_); // its textures go with the context
 }
 
 // On a small screen a window that could not be made smaller would hang over its edge.
@@ -186,8 +201,12 @@ void Window::Parts::deadline_reached() {
         draw_frame();
 }
 
+// What was asked for while the window could be seen never comes once it cannot: the views go on without it.
 void Window::Parts::exposeEvent(QExposeEvent*) {
-    if (isExposed()) draw_frame();
+    if (isExposed())
+        draw_frame();
+    else
+        request();
 }
 
 bool Window::Parts::event(QEvent* event) {
@@ -218,10 +237,14 @@ bool Window::Parts::event(QEvent* event) {
         query->accept();
         return true;
     }
-    case QEvent::MouseButtonPress: // ends what is being composed, at its own place
-        if (typing_) QGuiApplication::inputMethod()->commit();
+    case QEvent::MouseButtonPress:
+        finish_composing();
         take_input(*event);
         return true;
+    case QEvent::KeyPress:
+        if (is_chord(*static_cast<QKeyEvent*>(event))) finish_composing();
+        if (take_input(*event)) return true;
+        break;
     case QEvent::FocusIn:
     case QEvent::FocusOut:
     case QEvent::WindowStateChange:
@@ -241,10 +264,20 @@ bool Window::Parts::take_input(QEvent& event) {
     return true;
 }
 
+// Before something leads the keyboard elsewhere: what is being composed stays in the field that it was written in.
+// Some input methods hand it over when they are asked to commit it, others when they are reset, none twice.
+void Window::Parts::finish_composing() {
+    if (!typing_) return;
+    QGuiApplication::inputMethod()->commit();
+    QGuiApplication::inputMethod()->reset();
+}
+
+// On a surface of its own: Wayland desktops take the size of a window that is drawn before it is shown for that of
+// the window with its frame.
 std::expected<void, NoGraphics> Window::Parts::start_graphics() {
     if (renderer_) return {};
-    create();
-    if (!gl_.create() || !gl_.makeCurrent(this) || gl_.format().version() < std::pair(3, 3))
+    unseen_.create();
+    if (!gl_.create() || !gl_.makeCurrent(&unseen_) || gl_.format().version() < std::pair(3, 3))
         return std::unexpected(NoGraphics{"OpenGL 3.3 is missing"});
     auto renderer = Renderer::start(*gl_.extraFunctions());
     if (!renderer) return std::unexpected(NoGraphics{std::move(renderer.error())});
@@ -259,10 +292,12 @@ WindowState Window::Parts::state() const {
     state.maximised = windowStates().testFlag(Qt::WindowMaximized);
     state.full_screen = windowStates().testFlag(Qt::WindowFullScreen);
     state.inner = rect_of(geometry());
-    state.outer = rect_of(frameGeometry());
-    QPoint const corner = framePosition();
-    state.outer_pixels = Point{static_cast<float>(corner.x()), static_cast<float>(corner.y())} *
-                         static_cast<float>(devicePixelRatio());
+    if (!on_wayland()) { // where nobody learns the place of a window
+        state.outer = rect_of(frameGeometry());
+        QPoint const corner = framePosition();
+        state.outer_pixels = Point{static_cast<float>(corner.x()), static_cast<float>(corner.y())} *
+                             static_cast<float>(devicePixelRatio());
+    }
     if (screen()) state.screen = rect_of(screen()->geometry()).size();
     for (QScreen const* one : QGuiApplication::screens())
         state.screens.push_back(rect_of(one->geometry()));
@@ -275,7 +310,8 @@ WindowState Window::Parts::state() const {
 
 void Window::Parts::draw_frame() {
     if (closing_ || !renderer_) return;
-    gl_.makeCurrent(this);
+    bool const painted = isExposed() || !pictures_.empty();
+    gl_.makeCurrent(painted ? static_cast<QSurface*>(this) : &unseen_);
     Size const size{static_cast<float>(width()), static_cast<float>(height())};
     auto const density = static_cast<float>(devicePixelRatio());
     Seconds const start = thread_time();
@@ -329,6 +365,8 @@ void Window::Parts::carry_out(WindowRequest& request_) {
     aiselkwin_core::match(
         request_, [&](CloseWindow) { close(); },
         [&](ShowWindow) {
+            // Wayland lets no window come forward by itself, but shows a new one in front.
+            if (on_wayland() && !isActive()) hide();
             setWindowStates(windowStates() & ~Qt::WindowMinimized);
             show();
             raise();

@@ -133,7 +133,7 @@ gui::Id show_composer(Ui const& panel, Rect place, ChatView& chat) {
     auto options = field_options();
     options.ink = palette.ink_1;
     auto const field = gui::edit(panel, left, field_salt, chat.composer.text, options);
-    if (chat.composer.text.empty()) {
+    if (field.blank) {
         Rect const inside = left.without(options.margins);
         auto const hint = panel.layout(tr("Chat.Watermark"), options.style,
                                        {.width = std::max(inside.width(), 1.f), .rows = 2});

@@ -63,8 +63,8 @@ Response show_text_field(Ui& ui, Text& text, std::string_view hint, OwnSalt cons
                                    .masked = masked,
                                    .ink = palette.ink_1,
                                    .select_first = select_first};
-    Response const response = edit(ui, field, salt.value_or(hint), text, options);
-    if (text.empty()) {
+    gui::EditResponse const response = edit(ui, field, salt.value_or(hint), text, options);
+    if (response.blank) {
         Rect const inside = field.without(options.margins);
         paint_at_left(ui.clipped(inside), inside,
                       ui.layout(hint, field_text, {.width = inside.width(), .rows = 1}), palette.ink_3);
