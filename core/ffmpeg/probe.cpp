@@ -184,7 +184,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
     MediaInfo info;
     info.path = file;
     info.duration = duration_of(answer);
-    info.clock = seconds_value(member(format, "start_time")).value_or(Duration());
+    info.clock = Duration::of_seconds(start_of(format)).value_or(Duration());
     info.size = count_value(member(format, "size"));
     info.bitrate = count_value(member(format, "bit_rate"));
     if (auto const video = video_stream(answer)) {
