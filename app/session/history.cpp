@@ -153,6 +153,10 @@ void History::film_moved(Path to) {
     carry_to(std::move(to));
 }
 
+void History::follow_move(Path const& from, Path const& to) {
+    if (store_) store_->follow_move(from, to);
+}
+
 void History::keep(StoredMessage message) {
     kept_.push_back(std::move(message));
     keep_newest(kept_);

@@ -42,6 +42,8 @@ public:
     void carry_to(Path film);
     void carrying_failed(Path const& film); // it did not open
     void film_moved(Path to);               // the open one: its conversation goes with it
+    // Any film, or a folder with films: what is stored goes with them.
+    void follow_move(Path const& from, Path const& to);
 
     void add(StoredMessages const& said); // to the shown conversation
     // False when another film's conversation is shown: the note was added to the film's own.

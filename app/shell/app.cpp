@@ -162,15 +162,21 @@ void App::refuse_non_video(Path const& path) {
     player_.unload_video(std::string(tr("Player.NotAVideo")));
 }
 
-// The film that is open may be what was moved, or in a folder that was.
-void App::follow_moved_film(session::wish::FileMoved const& moved) {
-    if (!moved.to) player_.forget_files(moved.from);
+// What is kept for films goes where they go. The one that is open may be what was moved, or in a folder that was.
+void App::follow_moved(session::wish::FileMoved const& moved) {
+    if (moved.to) {
+        chat_.follow_move(moved.from, *moved.to);
+        markers_->follow_move(moved.from, *moved.to);
+    } else {
+        player_.forget_files(moved.from);
+    }
     auto const video = player_.video();
     if (!video || !path_parts::is_inside(*video, moved.from)) return;
     if (!moved.to) return player_.unload_video();
     auto const below = path_parts::folded(*video).lexically_relative(path_parts::folded(moved.from));
     auto const now = path_parts::folded(*moved.to / below);
     logger.info("the open video is now {}", path_parts::display(now));
+    moved_film_ = now;
     chat_.film_moved(now);
     chat_.cards().film_moved(moved.from, *moved.to);
     player_.film_moved(now);
@@ -224,8 +230,8 @@ void App::choose_theme() {
 // One page fills the window. Who comes back to the main one finds the keyboard where they left it.
 void App::show_page(gui::Ui& window) {
     bool const was_away = std::exchange(away_from_main_page_, true);
+    if (settings_page_.is_open()) return settings_page_.show(window); // also over the first start
     if (first_start_.is_open()) return meet_user(window);
-    if (settings_page_.is_open()) return settings_page_.show(window);
     if (log_page_.is_open()) return log_page_.show(window, log_, wishes_);
     away_from_main_page_ = false;
     if (was_away) context_.focus(main_page_focus_);
@@ -283,18 +289,19 @@ void App::serve(session::Wish const& wish) {
                     logger.warn("chat: preset refused");
             });
         },
-        [&](RefreshFolder) { files_.refresh_folder(); },
-        [&](FileMoved const& moved) { follow_moved_film(moved); },
+        [&](RefreshFolder) { files_.refresh_folder(); }, [&](FileMoved const& moved) { follow_moved(moved); },
         [&](Record const& done) { record(done.event); }, [&](WorkEnded const& work) { tell_of_work(work); });
 }
 
-// A new film's folder is shown beside it, and is where the next dialog begins.
+// A new film's folder is shown beside it, and is where the next dialog begins. Who has moved the film, or renamed
+// its folder, goes on where that was done.
 void App::follow_film() {
     auto const film = player_.working_film();
     if (core::player::same_film(film_.get(), film.get())) return;
     film_ = film;
     if (!film_ || !film_->folder) return;
-    files_.follow_folder(*film_->folder);
+    auto const moved = std::exchange(moved_film_, std::nullopt);
+    if (!moved || !path_parts::same(*moved, film_->path())) files_.follow_folder(*film_->folder);
     settings_.change([&](auto& settings) { settings.last_browsed_path = film_->folder; });
 }
 

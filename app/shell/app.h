@@ -117,7 +117,7 @@ private:
     void serve(session::Wish const& wish);
     void open_video(ui::OpenRequest request);
     void refuse_non_video(Path const& path);
-    void follow_moved_film(session::wish::FileMoved const& moved);
+    void follow_moved(session::wish::FileMoved const& moved);
     void pick_video();
     void pick_subtitle();
     void pick_folder();
@@ -185,6 +185,7 @@ private:
     std::optional<AskedVideo> asked_video_;
 
     std::shared_ptr<core::player::OpenedVideo const> film_; // that the user works on
+    std::optional<Path> moved_film_; // by the user, and about to open again where it is now
     bool remembers_video_;
     std::optional<std::chrono::steady_clock::time_point> last_video_stored_at_;
 

@@ -5,7 +5,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/timecode.h"
-#include "core/media/video_key.h"
+#include "core/media/moved_keys.h"
 #include "core/paths.h"
 
 #include <cerrno>
@@ -116,6 +116,16 @@ MarkersStore::MarkersStore(std::optional<fs::path> folder)
 Markers MarkersStore::read(std::string const& key) const {
     if (auto const latest = writer_.latest(key)) return *latest;
     return folder_ ? read_markers_file(*folder_, key) : Markers();
+}
+
+void MarkersStore::follow_move(fs::path from, fs::path to) {
+    if (!folder_) return;
+    writer_.run([folder = *folder_, from = std::move(from), to = std::move(to)](auto& kept) {
+        history_store::take_along(folder, from, to, kept, [&](std::string const& key) {
+            auto const markers = read_markers_file(folder, key);
+            return markers == Markers() ? std::nullopt : std::optional(markers);
+        });
+    });
 }
 
 } // namespace aiselkwin_core::player::markers

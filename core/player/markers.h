@@ -37,6 +37,8 @@ public:
     // Looks at the disk: not for the window's thread.
     [[nodiscard]] Markers read(std::string const& key) const;
     void write(std::string const& key, Markers const& markers) { writer_.write(key, markers); }
+    // A film was moved, or a folder with films: their markers go with them.
+    void follow_move(std::filesystem::path from, std::filesystem::path to);
     // What was set is still written, as far as the time allows; nothing is afterwards.
     void stop_writer(std::chrono::steady_clock::time_point deadline) { writer_.stop(deadline); }
 

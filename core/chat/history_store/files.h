@@ -45,6 +45,7 @@ using WriteError = std::variant<NotSetAside, files::IoError>;
 class HistoryFiles {
 public:
     explicit HistoryFiles(std::filesystem::path folder) : folder_(std::move(folder)) {}
+    [[nodiscard]] std::filesystem::path const& folder() const { return folder_; }
 
     // Empty when there is none, or none that can be used.
     std::vector<StoredMessage> load(std::string_view key);

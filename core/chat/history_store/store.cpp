@@ -1,7 +1,7 @@
 #include "core/chat/history_store/store.h"
 
 #include "core/base/log.h"
-#include "core/media/video_key.h"
+#include "core/media/moved_keys.h"
 
 #include <set>
 #include <utility>
@@ -81,6 +81,15 @@ void HistoryStore::add(std::filesystem::path video, StoredMessage message) {
         auto messages = unwritten ? unwritten->value_or(std::vector<StoredMessage>()) : files->load(key);
         messages.push_back(message);
         kept.write_now(key, std::move(messages));
+    });
+}
+
+void HistoryStore::follow_move(std::filesystem::path from, std::filesystem::path to) {
+    writer_.run([files = files_, from = std::move(from), to = std::move(to)](Writer::Kept& kept) {
+        take_along(files->folder(), from, to, kept, [&](std::string const& key) {
+            auto messages = files->load(key);
+            return messages.empty() ? std::nullopt : std::optional<Conversation>(std::move(messages));
+        });
     });
 }
 

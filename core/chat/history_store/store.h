@@ -51,6 +51,8 @@ public:
     void clear(std::string key) { writer_.write(std::move(key), std::nullopt); }
     // Adds to what is stored for a film whose key is not known yet.
     void add(std::filesystem::path video, StoredMessage message);
+    // A film was moved, or a folder with films: their conversations go with them.
+    void follow_move(std::filesystem::path from, std::filesystem::path to);
 
     [[nodiscard]] std::vector<WriteReport> drain_write_reports();
     // What was handed over is still written, as far as the time allows. Nothing is saved afterwards.

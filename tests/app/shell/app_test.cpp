@@ -216,9 +216,16 @@ TEST(App, PlaysAFilmOfAFolderThatTheUserChose) {
     bench.until([&] { return bench.app->player().position() > core::Duration{}; });
 }
 
-TEST(App, FindsItsFilmInAFolderThatIsRenamed) {
+TEST(App, FollowsFilmsInAFolderThatIsRenamed) {
+    using core::chat::history_store::video_key;
     Bench bench;
     auto const films = folder_with_film(bench);
+    auto const markers = bench.folder.path() / "markers";
+    core::player::markers::Markers const set{.start = core::seconds(1)};
+    auto const key = video_key(bench.folder.file("films/not open.mp4"));
+    ASSERT_TRUE(core::player::markers::write_markers_file(markers, key, set));
+    core::chat::history_store::HistoryFiles conversations(bench.folder.path() / "conversations");
+    ASSERT_TRUE(conversations.write_history(key, {{core::chat::history_store::StoredRole::User, "Hi", 1}}));
     bench.wanted.video = films / "film.mp4";
     bench.start();
     bench.until_open(films / "film.mp4");
@@ -231,7 +238,40 @@ TEST(App, FindsItsFilmInAFolderThatIsRenamed) {
         bench.frame({event});
         bench.frame();
     }
-    bench.until_open(bench.folder.path() / "tour/film.mp4");
+    auto const tour = bench.folder.path() / "tour";
+    bench.until_open(tour / "film.mp4");
+    bench.folder.file("later.mp4");
+    bench.frame({gui::KeyPressed{gui::Key::F5}});
+    bench.until(
+        [&] { return bench.context.last().named("later.mp4"); }); // the user stays in the folder around
+
+    bench.stored();
+    EXPECT_EQ(core::player::markers::read_markers_file(markers, video_key(tour / "not open.mp4")), set);
+    EXPECT_EQ(conversations.load(video_key(tour / "not open.mp4")).size(), 1);
+}
+
+TEST(App, LeavesNoHalfCopiedFiles) {
+    Bench bench;
+    auto const films = folder_with_film(bench);
+    auto const endless = bench.folder.file("endless.mp4");
+    fs::resize_file(endless, 64ull << 30); // takes no room at its source
+    bench.wanted.video = films / "film.mp4";
+    bench.start();
+    bench.until([&] { return bench.context.last().named("film.mp4"); });
+    auto const row = bench.context.last().named("film.mp4")->rect.centre();
+    bench.frame({gui::FilesDropped{.at = row, .files = {endless}}});
+    auto const entries = [&] { return std::distance(fs::directory_iterator(films), {}); };
+    bench.until([&] { return entries() == 2; });
+    bench.app->on_exit();
+    EXPECT_EQ(entries(), 1);
+}
+
+TEST(App, SaysThatChangesAreNotSaved) {
+    Bench bench;
+    bench.settings_file = bench.folder.file("no folder") / "config.json";
+    bench.wanted.video = small_film(); // which is remembered
+    bench.start();
+    bench.until([&] { return bench.shows(tr("Settings.SavedSessionOnly")); });
 }
 
 TEST(App, SaysOnceThatNothingIsSaved) {

@@ -113,14 +113,17 @@ TEST(Files, SortsByEachColumnWithFoldersFirst) {
     browser.files.refresh_folder();
     browser.until_names({"b", "Z", "A.mp4", "a2.mp4", "Éclair.mp3"});
     struct {
-        std::string_view column;
+        std::string column; // as a screen reader hears it
         Names order;
-    } const clicks[] = {{"FileBrowser.Name", {"b", "Z", "Éclair.mp3", "a2.mp4", "A.mp4"}},
-                        {"FileBrowser.Size", {"b", "Z", "a2.mp4", "A.mp4", "Éclair.mp3"}},
-                        {"FileBrowser.Size", {"b", "Z", "Éclair.mp3", "A.mp4", "a2.mp4"}},
-                        {"FileBrowser.Modified", {"b", "Z", "A.mp4", "Éclair.mp3", "a2.mp4"}}};
+    } const clicks[] = {
+        {tr_args("FileBrowser.SortedUpwards", {tr("FileBrowser.Name")}),
+         {"b", "Z", "Éclair.mp3", "a2.mp4", "A.mp4"}},
+        {std::string(tr("FileBrowser.Size")), {"b", "Z", "a2.mp4", "A.mp4", "Éclair.mp3"}},
+        {tr_args("FileBrowser.SortedUpwards", {tr("FileBrowser.Size")}),
+         {"b", "Z", "Éclair.mp3", "A.mp4", "a2.mp4"}},
+        {std::string(tr("FileBrowser.Modified")), {"b", "Z", "A.mp4", "Éclair.mp3", "a2.mp4"}}};
     for (auto const& [column, order] : clicks) {
-        browser.click(tr(column));
+        browser.click(column);
         EXPECT_EQ(browser.files.names(), order);
     }
 }

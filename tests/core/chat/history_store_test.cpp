@@ -67,6 +67,31 @@ TEST_F(HistoryStoreTest, KeepsAConversationBetweenRuns) {
     EXPECT_FALSE(fs::exists(file));
 }
 
+TEST_F(HistoryStoreTest, GoesWithFilmsThatMove) {
+    auto const films = temporary.file("films/day 1/one.mkv").parent_path().parent_path();
+    auto const gone = temporary.path() / "gone.mkv";
+    HistoryStore store(folder, {});
+    store.save(key, conversation("Of the film"));
+    store.save(video_key(films / "day 1/one.mkv"), conversation("Of the first"));
+    store.save(video_key(gone), conversation("Of one that is gone"));
+
+    auto const tour = temporary.path() / "tour";
+    fs::rename(films, tour);
+    store.follow_move(films, tour); // while what was said still waits to be written
+    EXPECT_EQ(store.load(video_key(tour / "day 1/one.mkv")).receive(), conversation("Of the first"));
+    auto const moved = tour / "film.mkv";
+    fs::rename(video, moved);
+    store.follow_move(video, moved);
+    EXPECT_EQ(store.load(video_key(moved)).receive(), conversation("Of the film"));
+    EXPECT_FALSE(fs::exists(file));
+
+    fs::rename(moved, gone);
+    store.follow_move(moved, gone);
+    EXPECT_EQ(store.load(video_key(gone)).receive(), conversation("Of one that is gone"));
+    EXPECT_THAT(finish(store), IsEmpty());
+    EXPECT_THAT(names(), SizeIs(3)) << "nothing that was said is lost";
+}
+
 TEST_F(HistoryStoreTest, KeepsInMemoryWhatTheDiskRefuses) {
     temporary.file("history"); // a file where the folder belongs
     HistoryStore store(folder, {});

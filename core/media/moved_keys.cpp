@@ -1,0 +1,50 @@
+#include "core/media/moved_keys.h"
+
+#include "core/base/json.h"
+#include "core/base/path_parts.h"
+#include "core/files.h"
+
+#include <nlohmann/json.hpp>
+#include <optional>
+
+namespace aiselkwin_core::chat::history_store {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Nothing is there any more, but the folder that it was in mostly is.
+std::string key_before(fs::path const& moved) {
+    std::error_code error;
+    auto const folder = fs::canonical(moved.parent_path(), error);
+    return path_parts::display(error ? moved : folder / moved.filename());
+}
+
+// Whose file it is. A list has the same values as the record, without their names.
+std::optional<std::string> video_of(fs::path const& file) {
+    auto const text = files::read_file(file);
+    auto const record = text ? json::parse(*text) : std::unexpected(json::ParseError{"unreadable"});
+    if (!record) return std::nullopt;
+    if (record->is_array()) return record->size() > 1 ? json::as_text(&(*record)[1]) : std::nullopt;
+    return json::as_text(json::member(*record, "video"));
+}
+
+} // namespace
+
+std::vector<MovedKey> moved_keys(fs::path const& store, fs::path const& from, fs::path const& to) {
+    auto const was = key_before(from);
+    auto const now = video_key(to);
+    std::error_code error;
+    if (!fs::is_directory(to, error)) return {{was, now}};
+    std::vector<MovedKey> moved;
+    fs::directory_iterator file(store, error);
+    for (; !error && file != fs::directory_iterator(); file.increment(error)) {
+        if (file->path().extension() != ".json") continue;
+        auto const video = video_of(file->path());
+        if (video && path_parts::is_inside(*video, was))
+            moved.push_back({*video, (fs::path(now) / fs::path(*video).lexically_relative(was)).native()});
+    }
+    return moved;
+}
+
+} // namespace aiselkwin_core::chat::history_store
