@@ -95,18 +95,13 @@ TEST(AppChat, RunsWhatWasProposedTellsThoseWhoAreElsewhereAndAsksAgainWhenItFail
             {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":")" + arguments + "\"}"}}});
         bench.server.answer({.text = {"Press Run."}});
     };
-    auto const run_last = [&] {
-        auto const id = chat.cards().all().back().id;
-        bench.until([&] { return chat.cards().find(id)->state() == session::CardState::Ready; });
-        chat.cards().run(id);
-    };
     proposed("-t 1 -vf crop=5000:5000");
     bench.ask("Cut it");
     proposed("-t 1 -c copy");
-    run_last();
-    bench.until([&] { return chat.cards().all().size() == 2 && !chat.hold(); });
+    chat.cards().run(bench.ready_card());
+    auto const corrected = bench.ready_card(2);
     EXPECT_THAT(bench.server.requests()[2].body, testing::HasSubstr("command failed"));
-    run_last();
+    chat.cards().run(corrected);
     bench.until([&] { return fs::exists(bench.folder.path() / "cut.mp4") && told.size() == 2; });
     EXPECT_THAT(told.back(), testing::HasSubstr("cut.mp4"));
     EXPECT_TRUE(bench.asked<gui::RequestAttention>());
@@ -127,16 +122,14 @@ TEST(AppChat, TakesWhateverCorrectsAFailedCommand) {
         {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-vf crop=5000:5000"})"}}});
     bench.server.answer({.text = {"Press Run."}});
     bench.ask("Cut it");
-    bench.until([&] { return cards.all().back().state() == session::CardState::Ready; });
+    auto const failing = bench.ready_card();
     bench.server.answer(
         {.calls = {{"call-1", "vlc_navigate", R"({"command":"play"})"},
                    {"call-2", "edit_segments",
                     R"({"mode":"keep","segments":[{"start":"0:00","end":"0:01"}],"output":"cut.mp4"})"}}});
     bench.server.answer({.text = {"Better."}});
-    cards.run(cards.all().back().id);
-    bench.until(
-        [&] { return cards.all().size() == 2 && cards.all().back().state() == session::CardState::Ready; });
-    EXPECT_EQ(cards.all().back().attempts->made, 1);
+    cards.run(failing);
+    EXPECT_EQ(cards.find(bench.ready_card(2))->attempts->made, 1);
 }
 
 TEST(AppChat, TellsTheModelWhatItsCommandsHaveMade) {
@@ -156,12 +149,11 @@ TEST(AppChat, KeepsItsCardsWhenItsFilmIsOpenedAgain) {
         {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
     bench.server.answer({.text = {"Press Run."}});
     bench.ask("Cut it");
-    auto const id = chat.cards().all().back().id;
+    auto const id = bench.ready_card();
     auto const ready = [&] {
         auto const* const card = chat.cards().find(id);
         return card && card->state() == session::CardState::Ready;
     };
-    bench.until(ready);
     bench.later_copy.send(Open{bench.film}); // as a second start does
     bench.until([&] {
         EXPECT_TRUE(bench.shows("Press Run.") && ready());

@@ -29,15 +29,20 @@ struct ChatApp : test::AppBench {
         ASSERT_TRUE(app->chat().submit_input());
         until([&] { return !app->chat().hold(); });
     }
+    // The newest card, once there are so many and it may run.
+    core::jobs::CardId ready_card(std::size_t count = 1) {
+        auto const& cards = app->chat().cards();
+        until([&] {
+            return cards.all().size() == count && cards.all().back().state() == session::CardState::Ready;
+        });
+        return cards.all().back().id;
+    }
     void run_a_cut() { // to cut.mp4
         server.answer(
             {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
         server.answer({.text = {"Press Run."}});
         ask("Cut it");
-        auto& cards = app->chat().cards();
-        auto const id = cards.all().back().id;
-        until([&] { return cards.find(id)->state() == session::CardState::Ready; });
-        cards.run(id);
+        app->chat().cards().run(ready_card());
     }
     aiselkwin_tests::ProviderServer server;
     fs::path film = folder.path() / "clip.mp4";
