@@ -136,7 +136,9 @@ TEST(Analysis, FailsWithoutNamingTheFolder) {
 
 TEST(Analysis, ReportsWhatItHadWhenTheTimeWasUp) {
     aiselkwin_tests::TemporaryFolder const folder;
-    auto const slow = folder.file("ffmpeg", "#!/bin/sh\necho '[silencedetect @ 0x1] silence_start: 3' >&2\n"
+    auto const slow = folder.file("ffmpeg", "#!/bin/sh\nfor last; do :; done\n"
+                                            "echo \"Output #1, null, to '$last':\" >&2\n"
+                                            "echo '[silencedetect @ 0x1] silence_start: 3' >&2\n"
                                             "printf 'out_time_us=4500000' >&2\nexec sleep 60\n");
     fs::permissions(slow, fs::perms::owner_all);
     AnalysisRequest const request{.kind = AnalysisKind::Silences};

@@ -20,7 +20,7 @@ TEST_F(GateTest, TellsTheModelWhatIsWrong) {
          "mkv"},
         {"", "list.m3u8", "output extension 'm3u8' is not allowed: HLS is not supported"},
         {"", "frame_%04d.gif", "output extension 'gif' is not allowed: a counter is %0Nd"},
-        {"", "clip%.mp4", "output extension 'mp4' is not allowed: a counter is %0Nd"},
+        {"", "clip%d.mp4", "output extension 'mp4' is not allowed: a counter is %0Nd"},
         {"", "50%/out.mp4", "the value given to output is refused: a '%' belongs in the file name only"},
         {"", "still.png", "output extension 'png' is not allowed: the video's folder name holds a '%'"},
         {"", "udp:out.ts", "network and stream protocols are not allowed: udp:"},
@@ -109,15 +109,16 @@ TEST_F(GateTest, AcceptsOnlyWhatHasAnEnd) {
           "-stream_loop -1 -i song.mp3 -map 1:a -shortest"})
         EXPECT_TRUE(refusal(arguments).starts_with("the input loops without end (")) << arguments;
     for (auto const* const arguments : {"-vf crop=w='while(1,1)'", "-vf setpts='whi le (1,1)'",
-                                        R"(-vf drawtext=text='%{expr\:while(1,1)}')"})
+                                        R"(-vf "drawtext=text='%{expr\:while(1,1)}'")"})
         EXPECT_TRUE(refusal(arguments).contains("while() may never end")) << arguments;
 }
 
 TEST_F(GateTest, TakesNamesAsTheyAreMeant) {
+    EXPECT_EQ(refusal("-c:v h264 -c:a mp3", "100% Wolf.mkv") + refusal("", "shot_%03d.jpeg"), "");
     auto const command = build("-c:v h264 -c:a mp3", "100% Wolf.mkv").value();
     EXPECT_EQ(command.output_options, (Arguments{"-c:v", "libx264", "-c:a", "libmp3lame"}));
     EXPECT_EQ(command.output_kind, OutputKind::Single);
-    EXPECT_EQ(build("-frames:v 1", "still.jpeg").value().format.muxer, "image2");
+    EXPECT_EQ(build("", "shot_%03d.jpeg").value().format.muxer, "image2");
     for (auto const* const name : {"a\nb.mp4", "a\x1b[2Jb.mp4", "a\u202e4pm.mp4", "a%db.mp4"})
         EXPECT_FALSE(build("", name)) << name;
 }
