@@ -82,10 +82,13 @@ TEST_F(SpeechModels, ThatAreNotWhatTheyShouldBeAreNotKept) {
 
 TEST_F(SpeechModels, AreSaidToBeOfNoUseToAnFfmpegWithoutTheFilter) {
     auto const line = tr("Settings.ModelsOfNoUse");
-    std::string const others = R"(case "$*" in *-filters*) echo " ... aresample A->A Resample";)";
-    tab.look_at(folder.program("plain/ffmpeg", others + "; esac"));
+    auto const lists = [&](std::string_view name, std::string_view filters) {
+        return folder.program(
+            name, fmt::format(R"(case "$*" in *-filters*) {};; *) exec ffmpeg "$@";; esac)", filters));
+    };
+    tab.look_at(lists("plain", R"(ffmpeg "$@" | grep -v whisper)"));
     screen.until([&] { return screen.shows(line); });
-    tab.look_at(folder.program("listens/ffmpeg", others + R"(echo " ... whisper A->A Transcribe";; esac)"));
+    tab.look_at(lists("listens", R"(ffmpeg "$@"; echo " ... whisper A->A Recognise speech")"));
     screen.until([&] { return !screen.shows(line); });
 }
 
