@@ -140,7 +140,7 @@ std::optional<std::string> with_measurement(std::string_view loudnorm, detect::L
     // A quote that is never closed would take the figures for its own text.
     auto const again = graph::parse_filtergraph(text);
     if (again.size() != 1 || again[0].params.size() != parameters.size()) return std::nullopt;
-    if (rate) text.insert(again[0].params.back().end, ",aresample=" + *rate);
+    if (rate) text.insert(again[0].params.back().end, ",aformat=sample_rates=" + *rate);
     return text;
 }
 

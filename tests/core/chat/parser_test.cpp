@@ -107,7 +107,7 @@ TEST_F(ReplyParser, FindsTheFilesThatAnActionNames) {
                         "target_format": "txt"})"),
         (Paths{home_ / "a.srt", home_ / "b.srt"}));
     EXPECT_EQ(paths(R"({"action": "app_command", "command": "open_folder", "value": ".."})"),
-              Paths{home_ / ".."});
+              Paths{home_.parent_path()});
 }
 
 TEST_F(ReplyParser, RefusesFilesThatTheModelMayNotTouch) {

@@ -60,7 +60,7 @@ TEST(Loudness, IsWrittenIntoTheFilter) {
     for (auto const& c : cases)
         EXPECT_EQ(with_measurement(c.graph, figures), c.expected);
     EXPECT_EQ(with_measurement("[0:a]loudnorm[a]", figures, "44100"),
-              std::string("[0:a]loudnorm=") + measured + ":linear=true,aresample=44100[a]");
+              std::string("[0:a]loudnorm=") + measured + ":linear=true,aformat=sample_rates=44100[a]");
     EXPECT_EQ(with_measurement("loudnorm=enable='1", figures), std::nullopt);
     for (auto const& useless : {detect::LoudnessFigures{.integrated = -92, .range = 1, .true_peak = 0},
                                 detect::LoudnessFigures{.integrated = -20, .range = 1, .true_peak = 120},

@@ -101,9 +101,9 @@ TEST_F(CloudTranscription, SaysWhatWentWrong) {
 
     EXPECT_EQ(outcome(engine(" ")),
               "the transcription failed: no API key is configured for Groq: add one in Settings, AI");
-    EXPECT_EQ(outcome(engine("key\n1")),
-              "the transcription failed: Groq: unreadable answer: an API key with characters a header cannot "
-              "carry");
+    EXPECT_EQ(
+        outcome(engine("key\n1")),
+        "the transcription failed: Groq: the API key holds characters that cannot be sent: copy it again");
     EXPECT_THAT(outcome(engine("key-1"), "f\r\nx"), HasSubstr("is not one Whisper takes"));
     EXPECT_TRUE(engine("key-1").check_length(seconds(2 * 3600 + 15 * 60)));
     EXPECT_THAT(text_of(engine("key-1").check_length(seconds(2 * 3600 + 16 * 60)).error()),
