@@ -246,7 +246,9 @@ void ChatView::show_failure(SessionError const& error) {
     if (failure && std::holds_alternative<providers::NoApiKey>(*failure) && provider)
         shown = tr_args("Chat.NoApiKey", {provider->entry->name});
     else if (failure && std::holds_alternative<providers::ModelNotFound>(*failure) && provider)
-        shown = tr_args("Chat.ModelNotFound", {provider->model.value_or(""), provider->entry->name});
+        shown = tr_args(provider->entry->wire == providers::WireKind::Ollama ? "Chat.ModelNotPulled"
+                                                                             : "Chat.ModelNotFound",
+                        {provider->model.value_or(""), provider->entry->name});
     else if (std::holds_alternative<chat::session::EmptyAnswer>(error))
         shown = std::string(tr("Chat.EmptyAnswer"));
     if (failure && settings_mend(*failure)) return show_error_of_choice(std::move(shown));

@@ -123,13 +123,15 @@ TEST(Settings, ListTheProvidersModelsAndTestTheConnection) {
     bench.until([&] { return bench.key_is_there(); });
     struct {
         int status;
-        std::string_view said;
+        std::string said;
     } const refusals[] = {
-        {401, "Settings.InvalidApiKey"}, {429, "Settings.ProbeRateLimited"}, {500, "Settings.ProbeFailed"}};
+        {401, std::string(tr("Settings.InvalidApiKey"))},
+        {429, std::string(tr("Settings.ProbeRateLimited"))},
+        {500, core::i18n::tr_args("Settings.ProbeFailedBecause", {"the provider failed (HTTP 500)"})}};
     for (auto const& [status, said] : refusals) {
         server.answer("/v1/models", {.status = status});
         bench.click(tr("Settings.TestConnection"));
-        bench.until([&] { return bench.shows(tr(said)); });
+        bench.until([&] { return bench.shows(said); });
     }
     server.answer("/v1/models", {.body = R"({"data": [{"id": "model-a"}]})"});
     bench.click(tr("Settings.TestConnection"));
@@ -186,10 +188,10 @@ TEST(Settings, AreNotHeldUpByAnAddressThatNobodySees) {
     bench.settings.ollama_base_url = "http://localhost:11435";
     bench.open(Tab::Provider);
     bench.write(tr("Settings.OllamaUrl"), "nowhere");
-    bench.choose(tr("Settings.ProviderLabel"), "LM Studio");
+    bench.choose(tr("Settings.ProviderLabel"), "OpenAI");
     bench.click(tr("Settings.Save"));
     auto const stored = bench.stored();
-    EXPECT_EQ(stored.active_provider, "lmstudio");
+    EXPECT_EQ(stored.active_provider, "openai");
     EXPECT_EQ(stored.ollama_base_url, "http://localhost:11435");
 }
 
