@@ -124,6 +124,7 @@ TEST(Files, SortsByEachColumnWithFoldersFirst) {
         {std::string(tr("FileBrowser.Modified")), {"b", "Z", "A.mp4", "Éclair.mp3", "a2.mp4"}}};
     for (auto const& [column, order] : clicks) {
         browser.click(column);
+        browser.frame(); // the heading tells the new order
         EXPECT_EQ(browser.files.names(), order);
     }
 }
