@@ -139,12 +139,8 @@ void ModelPicker::show(gui::Ui& card, std::string& model,
     gui::Ui field = custom.child(custom.rest(), "field");
     widgets::text_field(field, model, tr("Settings.CustomModelHint"));
 
-    gui::Rect line = card.place({card.rest().width(), 18});
-    line.left += label_width + 8;
-    if (!status_) return;
-    gui::Ui said = card.child(line, "status");
-    widgets::add_small_widget(said, core::i18n::tr_args(status_->text, {status_->argument}),
-                              status_->good ? palette.ink_1 : palette.ink_3);
+    note(card, "status", status_ ? core::i18n::tr_args(status_->text, {status_->argument}) : "",
+         status_ && status_->good ? palette.ink_1 : palette.ink_3);
 }
 
 } // namespace AiSelkwin::ui::settings

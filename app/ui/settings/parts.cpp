@@ -35,6 +35,14 @@ gui::Ui row(gui::Ui& card, gui::Salt salt) {
     return card.child(card.place({card.rest().width(), row_height}), salt, gui::Flow::Right);
 }
 
+void note(gui::Ui& card, gui::Salt salt, std::string_view text, gui::Colour ink) {
+    gui::Rect line = card.place({card.rest().width(), 18});
+    line.left += label_width + 8;
+    if (text.empty()) return;
+    gui::Ui place = card.child(line, salt);
+    widgets::add_small_widget(place, text, ink);
+}
+
 bool key_field(gui::Ui& row, aiselkwin_core::SecretText& key, bool& shown, std::string_view name,
                float button_minimum, float beside) {
     auto const label = aiselkwin_core::i18n::tr(shown ? "Settings.HideKey" : "Settings.ShowKey");

@@ -129,9 +129,8 @@ void ProviderTab::show(gui::Ui& area) {
         show_provider(row(inside, "provider"));
         show_key_or_address(row(inside, "key"));
         if (draft_.provider->key == core::providers::KeyNeed::Optional)
-            widgets::add_small_widget(
-                inside, core::i18n::tr_args("Settings.ServerAt", {draft_.provider->base_address}),
-                theme::palette_for(inside.context()).ink_2);
+            note(inside, "server", core::i18n::tr_args("Settings.ServerAt", {draft_.provider->base_address}),
+                 theme::palette_for(inside.context()).ink_2);
         picker_.show(inside, draft_.model, [&] {
             return whom_to_ask(*draft_.provider, draft_.server_address, address_, draft_.key);
         });

@@ -27,7 +27,7 @@ constexpr float narrowest = 280, widest = 640;
 constexpr float button_minimum = 110;
 constexpr std::array<std::string_view, 5> featured{"ollama_cloud", "openrouter", "openai", "anthropic",
                                                    "gemini"};
-constexpr std::string_view local_server = "ollama";
+constexpr std::string_view local_server = "ollama", custom_server = "openai_compatible";
 
 // In the catalogue's order, the local model server last.
 std::vector<core::providers::ProviderEntry const*> other_providers() {
@@ -42,7 +42,7 @@ std::vector<core::providers::ProviderEntry const*> other_providers() {
 std::string other_name(core::providers::ProviderEntry const& provider) {
     if (provider.key == core::providers::KeyNeed::NotNeeded)
         return fmt::format("{} · {}", provider.name, tr("Onboarding.Local"));
-    return std::string(provider.id == "openai_compatible" ? tr("Onboarding.CustomProvider") : provider.name);
+    return std::string(provider.id == custom_server ? tr("Onboarding.CustomProvider") : provider.name);
 }
 
 // Several texts have another wording for providers that are reached without a key.
@@ -139,7 +139,8 @@ void FirstStart::show_key(gui::Ui& card) {
     auto const key = needs_key(provider)   ? "Onboarding.KeyFor"
                      : takes_key(provider) ? "Onboarding.KeyForKeyless"
                                            : "Onboarding.NoKeyFor";
-    widgets::add_small_widget(card, tr_args(key, {provider.name}), palette.ink_2);
+    auto const name = provider.id == custom_server ? tr("Onboarding.CustomProvider") : provider.name;
+    widgets::add_small_widget(card, tr_args(key, {name}), palette.ink_2);
     if (auto const address = catalog::base_url_for(provider, store_->now().ollama_base_url);
         address && !needs_key(provider))
         widgets::add_small_widget(card, tr_args("Onboarding.ServerAddress", {*address}), palette.ink_2);
