@@ -95,7 +95,7 @@ bool can_be_written(Entry const& entry) {
 // Another copy of the program may be about to change the journal, too: neither may lose the other's entry.
 // None where the disk knows no locks.
 std::expected<std::optional<platform::FileLock>, IoError> lock_out_others(fs::path const& journal) {
-    auto const deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    auto const deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
     std::error_code error; // a folder that cannot be made fails the writing
     fs::create_directories(path_parts::parent(journal).value_or(""), error);
     for (;;) {

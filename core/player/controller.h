@@ -99,6 +99,7 @@ public:
     [[nodiscard]] PictureReel::Picture const& shown() const { return reel_.shown(); }
     [[nodiscard]] std::uint64_t frame_number() const;
     [[nodiscard]] Duration start_of_frame(std::uint64_t number) const;
+    [[nodiscard]] bool is_heard() const { return follows_samples_; }
     [[nodiscard]] std::optional<std::string> failure_text() const; // why there is no sound
 
 private:

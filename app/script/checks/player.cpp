@@ -49,7 +49,12 @@ StepResult plays(Stage& stage, Memory& memory) {
     if (auto const status = stage.player.open_status();
         auto const* failed = std::get_if<ui::open_status::Failed>(&status))
         return Failure{fmt::format("the video stopped playing: {}", failed->notice)};
-    if (stage.player.position() > core::seconds(1)) return Done{};
+    // The sound card may open late. Where there is none, the film plays all the same.
+    auto const* const film = stage.player.loaded();
+    bool const heard =
+        film && (!film->playback.controller().media().has_sound || film->playback.controller().is_heard() ||
+                 expired(*memory.step.playing, patience / 3, now));
+    if (heard && stage.player.position() > core::seconds(1)) return Done{};
     if (!expired(*memory.step.playing, patience, now)) return Pending{};
     return Failure{fmt::format("the position did not pass 1 s within {} s of playback", patience.count())};
 }
