@@ -108,6 +108,7 @@ struct Window::Parts : QWindow {
     WindowState state() const;
     std::string graphics_card() const { return renderer_ ? renderer_->graphics_card() : std::string(); }
     void carry_out(WindowRequest& request);
+    void come_forward();
     void follow_caret(std::optional<Rect> const& caret, bool secret);
     void plan_next(std::optional<Instant> next);
 
@@ -361,17 +362,28 @@ void Window::Parts::follow_caret(std::optional<Rect> const& caret, bool secret) 
     QGuiApplication::inputMethod()->update(Qt::ImEnabled | Qt::ImCursorRectangle | Qt::ImHints);
 }
 
+// Wayland lets no window come forward by itself, but shows a new one in front. A dialog that waits over the window
+// comes along: it would lose its place there and stay behind.
+void Window::Parts::come_forward() {
+    std::vector<QWindow*> dialogs;
+    if (on_wayland() && !isActive()) {
+        for (QWindow* const other : QGuiApplication::topLevelWindows())
+            if (other->transientParent() == this && other->isVisible()) dialogs.push_back(other);
+        for (QWindow* const dialog : dialogs)
+            dialog->hide();
+        hide();
+    }
+    setWindowStates(windowStates() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    requestActivate();
+    for (QWindow* const dialog : dialogs)
+        dialog->show();
+}
+
 void Window::Parts::carry_out(WindowRequest& request_) {
     aiselkwin_core::match(
-        request_, [&](CloseWindow) { close(); },
-        [&](ShowWindow) {
-            // Wayland lets no window come forward by itself, but shows a new one in front.
-            if (on_wayland() && !isActive()) hide();
-            setWindowStates(windowStates() & ~Qt::WindowMinimized);
-            show();
-            raise();
-            requestActivate();
-        },
+        request_, [&](CloseWindow) { close(); }, [&](ShowWindow) { come_forward(); },
         [&](RequestAttention) { alert(0); },
         [&](SetFullScreen wanted) {
             setWindowStates(windowStates().setFlag(Qt::WindowFullScreen, wanted.on));
