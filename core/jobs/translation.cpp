@@ -56,19 +56,22 @@ lines_to_translate(subtitles::SubtitleDocument const& document) {
     return failure("Translate.OnlyComments");
 }
 
-// The key may be missing or out of reach: if the provider needs it, the first request says so.
-std::optional<SecretText> read_key(TranslationProvider const& provider, CancelToken const& token) {
+// One that is missing is told of by the first request, if the provider needs it.
+std::expected<std::optional<SecretText>, Failure> read_key(TranslationProvider const& provider,
+                                                           CancelToken const& token) {
     if (provider.entry->key == providers::KeyNeed::NotNeeded || !provider.keys) return std::nullopt;
     auto key = provider.keys->get_key(provider.entry->id, secrets::Prompt::Allowed, token);
     if (key) return *std::move(key);
     logger.warn("translate: {}: the key could not be read: {}", provider.entry->id,
                 secrets::text_of(key.error()));
-    return std::nullopt;
+    // Who needs no key is not held up by a desktop without a keyring.
+    if (provider.entry->key != providers::KeyNeed::Required) return std::nullopt;
+    return failure("Settings.KeyUnavailable");
 }
 
 std::expected<Connection, Failure> connect(TranslationProvider const& provider, CancelToken const& token) {
     auto const& entry = *provider.entry;
-    auto key = read_key(provider, token);
+    auto key = TRY(read_key(provider, token));
     auto address = provider.server_address;
     if (!address) {
         auto const known = providers::catalog::base_url_for(entry, provider.local_server);

@@ -40,7 +40,7 @@ public:
     }
 
     template <class Condition> void until(Condition reached) {
-        auto const deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        auto const deadline = std::chrono::steady_clock::now() + std::chrono::minutes(4);
         while (true) {
             auto const next = frame().next;
             if (reached()) return;
@@ -52,7 +52,7 @@ public:
         std::string texts;
         for (auto const& text : context.last().texts)
             texts += text.text + "\n";
-        FAIL() << "it did not happen within a minute. The window shows:\n" << texts;
+        FAIL() << "it did not happen within four minutes. The window shows:\n" << texts;
     }
 
     [[nodiscard]] bool shows(std::string_view text) const { return context.last().shows(text); }

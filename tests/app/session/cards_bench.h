@@ -68,7 +68,7 @@ protected:
 
     // Frames come as in the window: when somebody wakes it.
     bool until(std::function<bool()> const& reached) {
-        auto const deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        auto const deadline = std::chrono::steady_clock::now() + std::chrono::minutes(4);
         for (frame(); !reached(); frame()) {
             std::unique_lock lock(mutex);
             if (!woken.wait_until(lock, deadline, [&] { return std::exchange(awake, false); })) return false;

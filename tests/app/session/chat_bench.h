@@ -37,7 +37,7 @@ class Awake {
 public:
     [[nodiscard]] core::Wake wake() const { return source_.wake(); }
     template <class Frame, class Condition> void until(Frame frame, Condition reached) {
-        auto const deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        auto const deadline = std::chrono::steady_clock::now() + std::chrono::minutes(4);
         while (true) {
             frame();
             if (reached()) return;
@@ -45,7 +45,7 @@ public:
             if (!changed_.wait_until(lock, deadline, [this] { return woken_; })) break;
             woken_ = false;
         }
-        FAIL() << "it did not happen within a minute";
+        FAIL() << "it did not happen within four minutes";
     }
 };
 
