@@ -9,4 +9,8 @@ done
 [ -z "$missing" ] && exit 0
 echo "Installing:$missing"
 [ "$(id -u)" = 0 ] && as_root= || as_root=sudo
-$as_root apt-get update -q && DEBIAN_FRONTEND=noninteractive $as_root apt-get install -q -y --no-install-recommends $missing
+$as_root apt-get update -q &&
+    $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends $missing && exit 0
+echo "These packages could not be installed. Install them as root, then start this again:
+apt-get install --no-install-recommends$missing" >&2
+exit 1
