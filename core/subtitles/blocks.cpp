@@ -188,8 +188,10 @@ void write_times(std::string& out, Cue const& cue, char point) {
 void write_lines(std::string& out, std::string_view text) {
     for (auto const line : text::lines(text)) {
         if (is_blank(line)) continue;
-        out += looks_like_times(line) ? text::replace_all(line, arrow, "->") : std::string(line);
-        out += '\n';
+        std::string written(line);
+        while (looks_like_times(written)) // a longer arrow holds another one behind the first
+            written = text::replace_all(written, arrow, "->");
+        out += written + '\n';
     }
 }
 

@@ -194,5 +194,10 @@ TEST(Ass, TimesAreRoundedToHundredths) {
     }
 }
 
+TEST(Formats, WriteNoTimesIntoATextThatWouldBeginAnotherCue) {
+    SubtitleDocument const document{.cues = {{.text = "1:03---->1:04", .start_ms = 1, .end_ms = 2}}};
+    EXPECT_EQ(parsed(write_text(document), SubtitleFormat::Srt).document.cues.size(), 1U);
+}
+
 } // namespace
 } // namespace aiselkwin_core::subtitles::formats
