@@ -152,6 +152,7 @@ struct OutputFacts {
 };
 struct Done {
     std::filesystem::path output;
+    std::string made; // the file's name, or of numbered files "frame_001.png … frame_012.png"
     std::optional<std::filesystem::path> first_of_series{}; // of numbered files
     std::optional<std::string> note{};                      // which lines a translation left out
     std::optional<bool> is_there{};                         // none: not looked at yet

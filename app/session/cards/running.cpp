@@ -57,6 +57,13 @@ jobs::Job job_of(ActionCard const& card) {
     return job;
 }
 
+// A series bears its files' names: "frame_%03d.png" is none that anybody finds in the folder.
+std::string made_by(jobs::JobDone const& done) {
+    if (done.files.empty()) return path_parts::display(done.created.filename());
+    auto const first = path_parts::display(done.files.front().filename());
+    return done.files.size() == 1 ? first : first + " … " + path_parts::display(done.files.back().filename());
+}
+
 // What a job is known by when it has ended.
 std::string target_of(jobs::Job const& job) {
     if (job.output) return path_parts::display(*job.output);
@@ -258,16 +265,18 @@ void Cards::end(jobs::Ended const& ended) {
     core::match(
         ended.outcome,
         [&](jobs::JobDone const& done) {
-            auto const name = path_parts::display(done.created.filename());
+            auto const name = made_by(done);
             bool const by_command =
                 card.as<card_kind::FfmpegCommand>() || card.as<card_kind::Transcription>();
             record(activity::Created{name, ended.took, by_command});
-            tell(tr_args("Card.Created", {path_parts::display(done.created)}), false);
+            tell(tr_args("Card.Created",
+                         {path_parts::display(path_parts::parent(done.created).value_or("") / name)}),
+                 false);
             undo_.record(job, done);
             if (line)
                 *line = batch_line::Created{name};
             else
-                card.phase = card_phase::Done{.output = done.created, .note = done.note};
+                card.phase = card_phase::Done{.output = done.created, .made = name, .note = done.note};
             ask_to_replace(done.created);
             announce(done.created, card.film);
             if (!line) look_after(card);

@@ -91,8 +91,7 @@ public:
     }
 
     void operator()(phase::Done const& done) const {
-        announce(tr_args("Card.Created", {core::path_parts::display(done.output.filename())}),
-                 palette_.success);
+        announce(tr_args("Card.Created", {done.made}), palette_.success);
         show_facts(done);
         if (done.facts && done.facts->picture_lost) say(tr("Card.PictureLost"), palette_.danger);
         if (done.reencode_unanswered) announce(std::string(tr("Card.ReencodeNoAnswer")), palette_.danger);

@@ -241,6 +241,7 @@ TEST_F(Card, DoesWhatPeopleAskForMost) {
         EXPECT_EQ(media.resolution.value_or(""), c.picture) << c.output;
         EXPECT_NEAR(media.duration.seconds(), c.seconds, 0.1) << c.output;
     }
+    EXPECT_EQ(cards.all().back().in<card_phase::Done>()->made, "frame_001.png … frame_004.png");
     // What a measurement added is what ffmpeg got, and what the card shows.
     EXPECT_THAT(cards.all()[4].shown_command(), HasSubstr("measured_I"));
     EXPECT_THAT(cards.all()[4].shown_command(), testing::EndsWith("/loud.mp4"));
