@@ -71,9 +71,9 @@ def start(*command, **options):
     return started[-1]
 
 
-def processor_time(process):
+def processor_ticks(process):
     fields = open(f"/proc/{process.pid}/stat").read().rsplit(")", 1)[1].split()
-    return (int(fields[11]) + int(fields[12])) / os.sysconf("SC_CLK_TCK")
+    return int(fields[11]) + int(fields[12])
 
 
 def use(*action):
@@ -183,11 +183,11 @@ def check(sample):
     frames.wait_for("^frame")
     while frames.count_during(0.3):
         pass
-    before = processor_time(program)
+    before = processor_ticks(program)
     drawn = frames.count_during(float(os.environ.get("IDLE_SECONDS", "1")))
-    spent = processor_time(program) - before
-    if drawn or spent > 0.01:
-        sys.exit(f"an idle window drew {drawn} frames and took {spent} s of processor time")
+    spent = processor_ticks(program) - before
+    if drawn or spent > 1:
+        sys.exit(f"an idle window drew {drawn} frames and took {spent} ticks of processor time")
 
 
 def main():
