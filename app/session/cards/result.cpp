@@ -90,6 +90,7 @@ std::optional<card_phase::OutputFacts> read_facts(fs::path const& output, Film c
     bool const lost =
         picture_expected && has_picture(film->media) &&
         !(has_picture(*media) && probe::holds_packet(film->ffmpeg.ffprobe, output, "V").value_or(true));
+    if (lost && !look_at(output).is_there) return std::nullopt; // undone while it was read
     return card_phase::OutputFacts{*std::move(media), lost};
 }
 

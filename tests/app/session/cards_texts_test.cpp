@@ -2,6 +2,7 @@
 #include "app/session/cards/reencode.h"
 #include "app/session/cards/result.h"
 #include "core/i18n.h"
+#include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -62,6 +63,19 @@ TEST(CardResult, IsTheFirstFileOfASeries) {
     EXPECT_TRUE(first("frame_x.png").is_there);
     EXPECT_FALSE(first("frame_x.png").first_of_series);
     EXPECT_FALSE(card_result::look_at(folder.path()).is_there);
+}
+
+TEST(CardResult, HasLostNothingWhenItIsUndoneMeanwhile) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const output = folder.path() / "cut.mp4";
+    std::filesystem::copy_file(aiselkwin_tests::small_film(), output);
+    core::player::OpenedVideo film;
+    film.media.video_codec = "h264";
+    film.ffmpeg.ffprobe = folder.program("ffprobe", "ffprobe \"$@\"; rm -f '" + output.native() + "'");
+    auto const found =
+        card_result::read_facts(output, std::make_shared<core::player::OpenedVideo const>(film), true, {});
+    EXPECT_FALSE(found && found->picture_lost);
+    EXPECT_FALSE(std::filesystem::exists(output));
 }
 
 } // namespace
