@@ -35,7 +35,7 @@ struct Prepared {
     bool background = false, outlives = false;
 };
 
-constexpr int background_niceness = 10;
+constexpr int nicer_in_background = 10; // than the program, which may be nice itself
 
 // When the memory runs out, the kernel then ends a child of ours, and neither the program nor the desktop.
 void offer_as_first_to_end() {
@@ -60,7 +60,7 @@ void offer_as_first_to_end() {
         if (getppid() != parent) _exit(127); // the program died before prctl took effect
         offer_as_first_to_end();
     }
-    if (prepared.background) setpriority(PRIO_PROCESS, 0, background_niceness);
+    if (prepared.background) setpriority(PRIO_PROCESS, 0, getpriority(PRIO_PROCESS, 0) + nicer_in_background);
     for (int i = 0; i < 3; ++i)
         if (dup2(prepared.streams[i], i) < 0) fail();
     if (!prepared.folder.empty() && chdir(prepared.folder.c_str()) != 0) fail();

@@ -2,6 +2,7 @@
 #include "core/process.h"
 #include "tests/support/temporary_folder.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -75,7 +76,8 @@ TEST(Child, RunsInTheBackgroundWithAChangedEnvironment) {
                                    .background = true},
                                   seconds(10));
     ASSERT_TRUE(run);
-    EXPECT_EQ(run->stdout_text, std::to_string(getpriority(PRIO_PROCESS, 0) + 10) + " yesnone /usr\n");
+    int const nicer = std::min(getpriority(PRIO_PROCESS, 0) + 10, 19);
+    EXPECT_EQ(run->stdout_text, std::to_string(nicer) + " yesnone /usr\n");
 }
 
 TEST(Child, WritesNowhereWhenTheProgramHasNoOutput) {
