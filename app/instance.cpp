@@ -10,6 +10,7 @@
 #include <array>
 #include <cerrno>
 #include <sys/random.h>
+#include <utility>
 
 namespace AiSelkwin::instance {
 
@@ -159,9 +160,14 @@ std::expected<void, InstanceError> InstanceGuard::listen(core::Wake wake) {
 }
 
 InstanceGuard::~InstanceGuard() {
-    if (!listener_) return;
+    stop_listening();
+}
+
+void InstanceGuard::stop_listening() {
+    auto const listener = std::exchange(listener_, nullptr);
+    if (!listener) return;
     *stop_ = true;
-    listener_->stop();
+    listener->stop();
     std::error_code ignored;
     fs::remove(lock_.data_folder / "instance.port", ignored);
     if (!thread_.join_for(longest_shutdown))

@@ -46,8 +46,8 @@ using LockFailure = std::variant<AnotherCopyRuns, InstanceError>;
 [[nodiscard]] std::expected<InstanceLock, LockFailure> acquire_lock(std::filesystem::path const& data_folder);
 aiselkwin_core::platform::FileLock::Probe lock_is_held(std::filesystem::path const& data_folder);
 
-// The first copy's guard. It is heard by later copies from the start of its listener to its destruction;
-// without a listener it still holds the lock.
+// The first copy's guard. It hears later copies until it stops listening; without a listener it still holds the
+// lock.
 class InstanceGuard {
 public:
     // `wake` is called after each command. The error says why later copies will not be heard.
@@ -55,6 +55,9 @@ public:
     ~InstanceGuard();
     InstanceGuard(InstanceGuard const&) = delete;
     InstanceGuard& operator=(InstanceGuard const&) = delete;
+
+    // The window has closed: whoever starts the program now waits for the lock, and opens a window of their own.
+    void stop_listening();
 
     core::Receiver<InstanceCommand> commands;
     std::optional<InstanceError> error;

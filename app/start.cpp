@@ -28,36 +28,23 @@ using namespace std::chrono_literals;
 constexpr core::log::Logger logger{"AiSelkwin"};
 constexpr core::log::Logger instance_logger{"AiSelkwin::instance"};
 
-constexpr int sending_attempts = 10;
 constexpr auto pause_between_attempts = 300ms;
-constexpr auto longest_quit = 10s;
-
-// Tries until the running copy has heard the command, or cannot.
-std::expected<void, instance::InstanceError> send_patiently(fs::path const& data_folder,
-                                                            InstanceCommand const& command) {
-    for (int attempt = 1;; ++attempt) {
-        auto sent = instance::send_to_running(data_folder, command);
-        if (sent || attempt == sending_attempts) return sent;
-        std::this_thread::sleep_for(pause_between_attempts);
-    }
-}
+constexpr auto longest_quit = 10s; // what is unsaved is written first
 
 ExitCode quit_running_copy() {
     auto const data_folder = core::paths::data_folder();
     auto const held = [&] { return instance::lock_is_held(*data_folder) == FileLock::Probe::Held; };
     if (!data_folder || !held()) return ExitCode::NothingToQuit;
-    auto const too_late = [] {
-        complain(fmt::format("the running copy did not quit within {} s", longest_quit.count()));
-        return ExitCode::StepFailed;
-    };
-    if (auto const first = instance::send_to_running(*data_folder, Quit{}); !first) {
-        instance_logger.warn("the running copy could not be asked to quit ({})", first.error().text);
-        if (!send_patiently(*data_folder, Quit{}) && held()) return too_late();
-    }
+    auto asked = instance::send_to_running(*data_folder, Quit{});
+    if (!asked) instance_logger.warn("the running copy could not be asked to quit ({})", asked.error().text);
     auto const deadline = Clock::now() + longest_quit;
     while (held()) {
-        if (Clock::now() >= deadline) return too_late();
-        std::this_thread::sleep_for(50ms);
+        if (Clock::now() >= deadline) {
+            complain(fmt::format("the running copy did not quit within {} s", longest_quit.count()));
+            return ExitCode::StepFailed;
+        }
+        std::this_thread::sleep_for(asked ? 50ms : pause_between_attempts);
+        if (!asked) asked = instance::send_to_running(*data_folder, Quit{});
     }
     return ExitCode::Success;
 }
@@ -86,19 +73,23 @@ ExitCode run_or_hand_over(RunWindow const& wanted, shell::ProgramStart const& st
     // Scripted and measured runs may stand beside the user's own window.
     if (wanted.script || wanted.exit_after_first_frame || !data_folder)
         return shell::run_window(wanted, start, {});
-    auto lock = instance::acquire_lock(*data_folder);
-    if (lock) return shell::run_window(wanted, start, std::move(*lock));
-    if (auto const* const error = std::get_if<instance::InstanceError>(&lock.error())) {
-        logger.warn("single-instance lock unavailable ({}), starting unguarded", error->text);
-        return shell::run_window(wanted, start, {});
+    auto const request = request_for(wanted);
+    // A copy that cannot be reached is just starting, or on its way out.
+    for (auto const deadline = Clock::now() + longest_quit;;) {
+        auto lock = instance::acquire_lock(*data_folder);
+        if (lock) return shell::run_window(wanted, start, std::move(*lock));
+        if (auto const* const error = std::get_if<instance::InstanceError>(&lock.error())) {
+            logger.warn("single-instance lock unavailable ({}), starting unguarded", error->text);
+            return shell::run_window(wanted, start, {});
+        }
+        auto const sent = instance::send_to_running(*data_folder, request);
+        if (sent) return ExitCode::Success;
+        if (Clock::now() >= deadline) {
+            complain(fmt::format("another copy is running but could not be woken ({})", sent.error().text));
+            return ExitCode::NoWindow;
+        }
+        std::this_thread::sleep_for(pause_between_attempts);
     }
-    auto const sent = send_patiently(*data_folder, request_for(wanted));
-    if (sent) return ExitCode::Success;
-    logger.warn("the running copy could not be woken ({}), the lock is tried again", sent.error().text);
-    lock = instance::acquire_lock(*data_folder);
-    if (lock) return shell::run_window(wanted, start, std::move(*lock));
-    complain(fmt::format("another copy is running but could not be woken ({})", sent.error().text));
-    return ExitCode::NoWindow;
 }
 
 } // namespace

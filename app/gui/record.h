@@ -82,8 +82,8 @@ struct Control {
     bool enabled = true;
     bool focused = false;
     bool secret = false; // an edit field whose text nobody else learns
-    std::size_t caret =
-        0; // in an edit field's value, by bytes; what lies between it and the anchor is selected
+    // In an edit field's value, by bytes; what lies between them is selected.
+    std::size_t caret = 0;
     std::size_t anchor = 0;
 };
 

@@ -46,6 +46,7 @@ struct Visible { // what a scrolled area shows of its content
 struct ScrollOptions {
     std::optional<float> content{}; // its height; without it, it reaches as far as what is placed in it
     bool stick_to_end = false;      // follows growing content while its end is in view
+    std::optional<float> keep{};    // ... as long as what stands here stays in view, too
     std::optional<float> jump_to{}; // this offset, at once
     float scroll_by = 0;            // smoothly, as the wheel does
     std::string name{};             // with one, Tab reaches the area and the arrows and Page keys move it
@@ -78,8 +79,8 @@ public:
     [[nodiscard]] Id id() const { return id_; }
     [[nodiscard]] Id id(Salt salt) const { return salt.in(id_); } // what sense() gives a control of that salt
 
-    [[nodiscard]] Ui child(Rect rect, Salt salt,
-                           Flow flow = Flow::Down) const; // it may paint outside of `rect`
+    // It may paint outside of `rect`.
+    [[nodiscard]] Ui child(Rect rect, Salt salt, Flow flow = Flow::Down) const;
     [[nodiscard]] Ui clipped(Rect to) const;
     [[nodiscard]] Ui disabled(bool disabled = true) const; // its controls are shown but take nothing
     // Its controls belong to that one, as tabs to their bar, for those who do not see where they stand.

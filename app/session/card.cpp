@@ -44,6 +44,15 @@ bool card_phase::Batch::runs(std::size_t line) const {
            (may_replace && std::holds_alternative<batch_line::WouldReplace>(lines.at(line)));
 }
 
+bool card_phase::Batch::begun() const {
+    for (std::size_t line = 0; line < lines.size(); ++line) {
+        bool const waits = std::holds_alternative<batch_line::Ready>(lines[line]) ||
+                           std::holds_alternative<batch_line::WouldReplace>(lines[line]);
+        if (!waits && plan[line].runnable()) return true;
+    }
+    return false;
+}
+
 CardState ActionCard::state() const {
     using namespace card_phase;
     return core::match(

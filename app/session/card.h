@@ -184,6 +184,7 @@ struct Batch {
     [[nodiscard]] std::size_t count_replacing() const;
     [[nodiscard]] bool asks_for_count() const;       // so many files that the user has to agree
     [[nodiscard]] bool runs(std::size_t line) const; // when the user clicks Run now
+    [[nodiscard]] bool begun() const;                // the user has clicked it, or Cancel
 };
 
 } // namespace card_phase

@@ -54,9 +54,10 @@ struct RetryRequest {
 struct CardFrame {
     PlayerState const& player;
     Wishes& wishes;
-    std::function<void(RowKind, std::string)> show;                      // a row at the end
-    std::function<void(std::filesystem::path const& video, std::string)> // a note in that film's conversation
-        post_note;
+    using Note = std::function<void(std::filesystem::path const& video, std::string)>;
+    std::function<void(RowKind, std::string)> show; // a row at the end
+    Note post_note;                                 // in that film's conversation
+    Note keep_note;                                 // the same, but a card shows it already
 };
 
 // The film that was open, and what the user has moved: the film itself, or a folder around it.

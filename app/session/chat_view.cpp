@@ -136,7 +136,9 @@ CardFrame ChatView::card_frame(Wishes& wishes) {
             .wishes = wishes,
             .show = [this](RowKind kind, std::string text) { rows_.append(kind, std::move(text)); },
             .post_note = [this](Path const& film,
-                                std::string note) { post_note_for_video(film, std::move(note)); }};
+                                std::string note) { post_note_for_video(film, std::move(note)); },
+            .keep_note = [this](Path const& film,
+                                std::string note) { history_.post_note_for_video(film, std::move(note)); }};
 }
 
 void ChatView::finish_by(std::chrono::steady_clock::time_point deadline) {

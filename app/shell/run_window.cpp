@@ -122,6 +122,7 @@ ExitCode run_window(command_line::RunWindow const& wanted, ProgramStart const& s
     logger.info("window: GPU {}", graphics_card);
     app->know_graphics_card(graphics_card);
     application.run();
+    if (guard) guard->stop_listening();
     app->on_exit();
     return app->script_outcome() ? exit_code_of(*app->script_outcome()) : ExitCode::Success;
 }

@@ -71,6 +71,15 @@ TEST(Instance, TakesOnlyWellFormedMessagesWithItsToken) {
     EXPECT_FALSE(instance::parse_message(std::string(31, 'a') + "b show", token));
 }
 
+TEST(Instance, ACopyThatEndsIsNoLongerHeardButKeepsTheLock) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    instance::InstanceGuard guard(instance::acquire_lock(folder.path()).value(), {});
+    EXPECT_TRUE(instance::send_to_running(folder.path(), Show{}));
+    guard.stop_listening();
+    EXPECT_FALSE(instance::send_to_running(folder.path(), Show{})) << "nobody would show a window";
+    EXPECT_EQ(instance::lock_is_held(folder.path()), core::platform::FileLock::Probe::Held);
+}
+
 TEST(Instance, TheSecondCopyHandsItsVideoOver) {
     aiselkwin_tests::TemporaryFolder const folder;
     EXPECT_EQ(instance::lock_is_held(folder.path()), core::platform::FileLock::Probe::Failed);

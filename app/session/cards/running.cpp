@@ -259,7 +259,9 @@ void Cards::end(jobs::Ended const& ended) {
     auto* const line = job.line ? &std::get<card_phase::Batch>(card.phase).lines[*job.line] : nullptr;
     auto const tell = [&](std::string text, bool failed) {
         logger.info("chat: work {} ended: {}", job.label, text);
-        note(job.video, std::move(text));
+        told_.push_back([video = job.video, text = std::move(text)](CardFrame const& frame) {
+            frame.keep_note(video, text);
+        });
         wish(wish::WorkEnded{job.label, target_of(job), ended.took, failed});
     };
     core::match(

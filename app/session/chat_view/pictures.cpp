@@ -9,7 +9,6 @@
 #include "core/i18n.h"
 #include "core/vision/capture.h"
 
-#include <fmt/format.h>
 #include <utility>
 
 namespace AiSelkwin::session {

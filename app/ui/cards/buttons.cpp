@@ -124,20 +124,21 @@ private:
 };
 
 // The second half of a double click may meet a button that has only just come there: "Cancel" in the place of
-// "Run". It was not meant.
+// "Run". It was not meant. Nor was a second Enter, since the keyboard goes to that button.
 struct LastClick {
     gui::Instant time{};
     gui::Point at{};
+    bool by_keyboard = false;
 };
 bool is_second_half(gui::Ui const& ui, gui::Response const& click) {
-    if (click.by_keyboard) return false;
     auto& context = ui.context();
-    LastClick const now{context.now(), click.at};
+    LastClick const now{context.now(), click.at, click.by_keyboard};
     auto const last = std::exchange(context.memory<LastClick>(ui.id("last-click")), now);
+    if (now.by_keyboard != last.by_keyboard || now.time - last.time >= context.window().double_click_time)
+        return false;
     auto const way = now.at - last.at;
     float const near = context.window().double_click_distance;
-    return now.time - last.time < context.window().double_click_time && std::abs(way.x) <= near &&
-           std::abs(way.y) <= near;
+    return now.by_keyboard || (std::abs(way.x) <= near && std::abs(way.y) <= near);
 }
 
 std::vector<std::string> run_arguments(session::card_kind::FfmpegCommand const& command) {
@@ -173,7 +174,9 @@ ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
             widgets::relief_button(place, labels[i], button.kind, 0, static_cast<int>(button.deed));
         if (!button.enabled && button.deed != Deed::Reencode) ui.tooltip(response, tr("Card.FileMissing"));
         if (response.clicked && !is_second_half(ui, response)) row.clicked = button.deed;
-        row.last = response.id;
+        if (i == 0) row.first = response.id;
+        if (button.deed == Deed::Run || button.deed == Deed::Confirm || button.deed == Deed::FetchModel)
+            row.starts = response.id;
     }
     return row;
 }

@@ -36,7 +36,8 @@ std::vector<gui::Ui> place_buttons(gui::Ui& ui, std::vector<std::string_view> co
 struct ButtonRow {
     // To be carried out once the card is drawn, since the card may change with it.
     std::optional<Deed> clicked{};
-    gui::Id last{};
+    gui::Id first{};
+    std::optional<gui::Id> starts{}; // the work, which waits for that
 };
 ButtonRow show_buttons(gui::Ui& ui, session::ActionCard const& card);
 void carry_out(Deed deed, session::ActionCard const& card, gui::Context& context, session::ChatView& chat,

@@ -37,10 +37,10 @@ struct Opened {
 };
 
 // Buttons come and go with the card's state. Who works by keyboard stays on the card when one goes.
-void keep_focus(gui::Context& context, gui::Id card, gui::Id last_button, gui::Id& focused) {
+void keep_focus(gui::Context& context, gui::Id card, gui::Id first_button, gui::Id& focused) {
     gui::Id const now = context.focused();
     if (now && now == focused) {
-        if (!context.last().find(now)) context.focus(focused = last_button);
+        if (!context.last().find(now)) context.focus(focused = first_button);
         return;
     }
     auto const* const control = context.focused_control();
@@ -144,7 +144,8 @@ void show_preset_editor(Ui& ui, ActionCard const& card, Opened& opened, session:
 
 } // namespace
 
-void show_card(Ui& area, ActionCard const& card, session::ChatView& chat, session::Wishes& wishes) {
+std::optional<gui::Id> show_card(Ui& area, ActionCard const& card, session::ChatView& chat,
+                                 session::Wishes& wishes) {
     auto const& palette = theme::palette_for(area.context());
     auto& opened = area.context().memory<Opened>(area.id("opened"));
     gui::Id const whole = area.id("whole");
@@ -173,14 +174,16 @@ void show_card(Ui& area, ActionCard const& card, session::ChatView& chat, sessio
     });
     area.sense(box, "whole", gui::Senses::Nothing, {gui::Role::Area, card.title});
     if (card.in<phase::Done>() && area.painter().shows(box)) chat.cards().look_at_result(card.id);
-    keep_focus(area.context(), whole, row.last, opened.focused);
+    keep_focus(area.context(), whole, row.first, opened.focused);
     if (row.clicked == Deed::SavePreset) {
         opened.preset = "";
         opened.focus_preset = true;
     }
-    if (!row.clicked) return;
-    carry_out(*row.clicked, card, area.context(), chat, wishes);
-    area.context().repaint();
+    if (row.clicked) {
+        carry_out(*row.clicked, card, area.context(), chat, wishes);
+        area.context().repaint();
+    }
+    return row.starts;
 }
 
 } // namespace AiSelkwin::ui::cards

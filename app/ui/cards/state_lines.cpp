@@ -116,6 +116,12 @@ public:
         });
         if (ready > 0) tell_ready();
         auto const all = std::to_string(batch.plan.size()), runnable = std::to_string(ready);
+        if (batch.begun()) {
+            auto const done = std::ranges::count_if(batch.lines, [](auto const& line) {
+                return std::holds_alternative<session::batch_line::Created>(line);
+            });
+            return say(tr_args("Batch.SummaryDone", {all, std::to_string(done)}), palette_.ink_2);
+        }
         auto const replacing = batch.count_replacing();
         say(replacing == 0 ? tr_args("Batch.Summary", {all, runnable})
                            : tr_args("Batch.SummaryReplace", {all, runnable, std::to_string(replacing)}),

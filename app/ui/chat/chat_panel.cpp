@@ -91,6 +91,10 @@ void ChatPanel::keep_keyboard(Ui const& panel) const {
 
 void ChatPanel::take_keys(Ui const& panel, session::Search& search) {
     gui::Context& context = panel.context();
+    // One step back from the composer stands what waits for a click, before all else that could have one.
+    if (composer_field_ && context.focused() == composer_field_ && messages_.waits() &&
+        panel.take(Key::Tab, {.shift = true}, gui::Match::Exact))
+        messages_.go_to_waiting(context);
     if (panel.take(Key::F, {.ctrl = true})) {
         search.open();
         focus_search_ = true;

@@ -28,7 +28,7 @@ std::string state_of(jobs::JobState const& state) {
     if (!running) return std::string(tr("Jobs.WaitingState"));
     auto const fraction = jobs::fraction_of(running->progress);
     if (!fraction) return std::string(tr("Jobs.RunningState"));
-    return fmt::format("{:.0f} %", std::clamp(*fraction, 0., 1.) * 100);
+    return fmt::format("{:.0f}\u00a0%", std::clamp(*fraction, 0., 1.) * 100); // never parted by a line's end
 }
 
 // True when the job is to be cancelled.

@@ -9,6 +9,7 @@
 #include "core/i18n.h"
 
 #include <algorithm>
+#include <fmt/ranges.h>
 #include <nlohmann/json.hpp>
 #include <string_view>
 #include <utility>
@@ -164,12 +165,23 @@ void Message::open_words() {
     measure();
 }
 
+// Blocks are heard as they are seen: by their titles, and whole once they are open.
+std::string Message::text_beside_blocks() const {
+    std::vector<std::string_view> parts;
+    for (Item const& item : items_)
+        if (!item.is_block)
+            parts.push_back(std::string_view(text_).substr(item.start, item.end - item.start));
+    return fmt::to_string(fmt::join(parts, "\n"));
+}
+
 // Who does not see an answer hears it once it is complete, and not again whenever the page comes back.
 void Message::tell(gui::Ui const& row, Rect bubble) {
     bool const tells =
         just_said_ && (!std::exchange(told_, true) || row.context().last().find(row.id("said")));
     auto const role = tells || kind_ == RowKind::Error ? gui::Role::Notice : gui::Role::Label;
-    row.sense(bubble, tells ? "said" : "text", gui::Senses::Nothing, {.role = role, .name = text_});
+    if (auto text = text_beside_blocks(); !text.empty())
+        row.sense(bubble, tells ? "said" : "text", gui::Senses::Nothing,
+                  {.role = role, .name = std::move(text)});
 }
 
 Rect Message::mark_words(gui::Ui const& row, Point item) const {
@@ -217,6 +229,9 @@ void Message::show_block(gui::Ui const& row, Rect place, Item& item, std::size_t
     Rect const head = Rect::at(place.corner(), {place.width(), title_height});
     auto const response = row.sense(head, {"block", index}, gui::Senses::Button,
                                     {.role = gui::Role::Button, .name = title, .on = item.open});
+    if (item.open)
+        row.sense({place.left, head.bottom, place.right, place.bottom}, {"block text", index},
+                  gui::Senses::Nothing, {.role = gui::Role::Label, .name = item.source});
     if (row.painter().shows(place)) {
         gui::Painter const& painter = row.painter();
         painter.fill(place, 8, palette.well);

@@ -47,6 +47,7 @@ private:
 
     void split(gui::Context& context, float width);
     void measure();
+    [[nodiscard]] std::string text_beside_blocks() const;
     void tell(gui::Ui const& row, gui::Rect bubble);
     gui::Rect mark_words(gui::Ui const& row, gui::Point item) const;
     void show_block(gui::Ui const& row, gui::Rect place, Item& item, std::size_t index);

@@ -62,6 +62,12 @@ void show_empty_page(gui::Ui const& panel, Rect place, session::Film const& film
     }
 }
 
+bool awaits_user(session::ActionCard const& card) {
+    using enum session::CardState;
+    auto const state = card.state();
+    return state == Checking || state == Ready || state == Confirm || state == Refused;
+}
+
 std::optional<RowId> newest_question(ChatView const& chat) {
     for (auto const& row : std::views::reverse(chat.rows()))
         if (row.kind == session::RowKind::User) return row.id;
@@ -70,9 +76,46 @@ std::optional<RowId> newest_question(ChatView const& chat) {
 
 } // namespace
 
+void MessageList::note_proposals(session::Cards const& cards) {
+    auto const all = cards.all();
+    auto const known =
+        std::ranges::find(all, newest_card_, [](auto const& card) { return std::optional(card.id); });
+    for (auto const& card :
+         std::ranges::subrange(known == all.end() ? all.begin() : std::next(known), all.end())) {
+        auto const* const first = proposal_ ? cards.find(*proposal_) : nullptr;
+        bool const goes_with_it = first && first->under == card.under && awaits_user(*first);
+        if (!goes_with_it) proposal_ = card.id;
+        newest_card_ = card.id;
+    }
+}
+
+// What is proposed is read from its beginning, however high it is: from the sentence above it, or from the card's
+// title if that leaves no room for the card.
+std::optional<float> MessageList::top_of_proposal(float view) const {
+    std::optional<float> top;
+    float next = 0, said = 0;
+    for (Entry const& entry : entries_) {
+        auto const* const card = std::get_if<CardId>(&entry.what);
+        if (!card) {
+            said = next;
+            top.reset(); // the conversation has gone on
+        } else if (proposal_ == *card) {
+            top = next + entry.height - said <= view ? said : next;
+        }
+        next += entry.height + gap;
+    }
+    return top;
+}
+
+void MessageList::go_to_waiting(gui::Context& context) {
+    context.focus(waiting_->id);
+    reveals_waiting_ = true;
+}
+
 void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes& wishes) {
     auto const hit = chat.search.take_scroll();
     lay_out(panel.context(), chat, place.width(), hit);
+    waiting_.reset();
     if (entries_.empty()) return show_empty_page(panel, place, chat.player().film);
     float height = -gap;
     for (Entry const& entry : entries_)
@@ -89,10 +132,15 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
             if (card && wanted == *card) list.reveal(row, gui::Reveal::Centre);
             next.y = row.bottom + gap;
         }
+        auto const* const button = waiting_ ? panel.context().last().find(waiting_->id) : nullptr;
+        if (std::exchange(reveals_waiting_, false) && button) list.reveal(button->rect);
     };
     Rect const with_bar{place.left, place.top, place.right + room_for_bar, place.bottom};
-    gui::ScrollOptions options{
-        .content = height, .stick_to_end = true, .name = std::string(tr("Chat.Title"))};
+    note_proposals(chat.cards());
+    gui::ScrollOptions options{.content = height,
+                               .stick_to_end = true,
+                               .keep = top_of_proposal(place.height()),
+                               .name = std::string(tr("Chat.Title"))};
     // Whoever says something wants to see the answer, and another film's conversation shows its end.
     if (auto const question = newest_question(chat); std::exchange(question_, question) != question)
         options.jump_to = height;
@@ -175,7 +223,8 @@ void MessageList::show_card(gui::Ui const& list, Rect place, CardId id, ChatView
     // A new card is measured before it shows.
     gui::Ui const room = place.empty() ? list.clipped(place) : list;
     gui::Ui area = room.child(place, {"card", std::to_underlying(id)});
-    cards::show_card(area, *card, chat, wishes);
+    auto const starts = cards::show_card(area, *card, chat, wishes);
+    if (starts && (!waiting_ || waiting_->under != card->under)) waiting_ = {card->under, *starts};
     if (std::exchange(card_heights_[id], area.used().height) != area.used().height) list.context().repaint();
 }
 

@@ -17,6 +17,8 @@ class MessageList {
 public:
     void show(gui::Ui const& panel, gui::Rect place, session::ChatView& chat, session::Wishes& wishes);
     void reveal(session::CardId card) { scroll_to_ = card; }
+    [[nodiscard]] bool waits() const { return waiting_.has_value(); } // a card, for the click that starts it
+    void go_to_waiting(gui::Context& context);                        // the keyboard, to that button
 
 private:
     struct ContinueButton {};
@@ -24,6 +26,10 @@ private:
         session::RowId under;
     };
     struct Thinking {};
+    struct WaitingButton {
+        session::RowId under;
+        gui::Id id;
+    };
     struct Entry {
         std::variant<session::RowId, session::CardId, ContinueButton, SettingsButton, Thinking> what;
         float height;
@@ -34,6 +40,8 @@ private:
                  std::optional<session::RowId> hit);
     void forget_old(session::ChatView const& chat);
     void add_cards(session::ChatView const& chat, session::RowId under);
+    void note_proposals(session::Cards const& cards);
+    [[nodiscard]] std::optional<float> top_of_proposal(float view) const;
     // Gives what of it the search has found.
     std::optional<gui::Rect> show_entry(gui::Ui const& list, gui::Rect place, Entry const& entry,
                                         session::ChatView& chat, session::Wishes& wishes);
@@ -44,7 +52,11 @@ private:
     std::map<session::CardId, float> card_heights_; // as they were last drawn
     std::vector<Entry> entries_;                    // of this frame, from the top
     std::optional<session::CardId> scroll_to_;
-    std::optional<session::RowId> question_; // the newest one, as it was last drawn
+    std::optional<session::RowId> question_;     // the newest one, as it was last drawn
+    std::optional<session::CardId> newest_card_; // also as it was last drawn
+    std::optional<session::CardId> proposal_;    // the first card of the newest answer that has any
+    std::optional<WaitingButton> waiting_;       // of the newest answer's cards the first
+    bool reveals_waiting_ = false;
     bool continue_clicked_ = false;
 };
 

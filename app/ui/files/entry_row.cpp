@@ -1,6 +1,7 @@
 #include "app/ui/files/entry_row.h"
 
 #include "app/ui/look/theme.h"
+#include "app/ui/player/playback.h"
 
 #include <algorithm>
 
@@ -26,8 +27,13 @@ void paint_line(gui::Painter const& painter, float left, float middle, gui::Text
 // The film's picture, or a sign in its place.
 void paint_picture(gui::Painter const& painter, ThemePalette const& palette, Rect cell,
                    gui::Texture const& picture) {
-    if (picture) return painter.image(picture, cell, 4);
-    painter.fill(cell, 4, palette.line);
+    gui::Size const size =
+        picture ? gui::Size{static_cast<float>(picture.width()), static_cast<float>(picture.height())}
+                : gui::Size{};
+    auto const place = fitted(size, cell);
+    bool const fills = place && place->width() > cell.width() - 1 && place->height() > cell.height() - 1;
+    if (!fills) painter.fill(cell, 4, palette.line); // beside a film that stands upright
+    if (place) return painter.image(picture, fills ? cell : *place, fills ? 4 : 0);
     Point const middle = cell.centre();
     painter.polygon({middle + Point{-4, -7}, middle + Point{7, 0}, middle + Point{-4, 7}}, palette.ink_3);
 }

@@ -57,7 +57,8 @@ public:
             time_text(state_.drag ? state_.drag->target : snapshot_.position, snapshot_.duration);
         float const times_width = time_width(ui_.context(), times);
         auto const layout = transport_geometry(ui_.rect().width(), times_width, tracks_.audio_labels.size(),
-                                               ui_.rect().height(), wanted_menu_width());
+                                               ui_.rect().height(), wanted_menu_width(),
+                                               widgets::dropdown_width(ui_.context(), no_subtitles()));
         Places const places{ui_.rect(),
                             ui_.rect().top + std::max(0.f, (ui_.rect().height() - layout.height) / 2)};
         int const controls_row = layout.slider_own_row ? 1 : 0;
@@ -146,8 +147,9 @@ private:
         return std::max(subtitles, widgets::dropdown_width(ui_.context(), tracks_.audio_labels));
     }
 
+    static std::vector<std::string> no_subtitles() { return {std::string(tr("Player.SubtitlesNone"))}; }
     std::vector<std::string> subtitle_entries() const {
-        std::vector<std::string> entries{std::string(tr("Player.SubtitlesNone"))};
+        std::vector<std::string> entries = no_subtitles();
         entries.insert(entries.end(), tracks_.subtitle_labels.begin(), tracks_.subtitle_labels.end());
         entries.emplace_back(tr("Player.SubtitleLoad"));
         return entries;
@@ -204,7 +206,7 @@ std::uint8_t TransportState::toggle_mute(std::uint8_t volume) {
 }
 
 TransportLayout transport_geometry(float width, float time_width, std::size_t audio_tracks, float room,
-                                   float wanted_menu) {
+                                   float wanted_menu, float least_menu) {
     float const menus = audio_tracks > 1 ? 2 : 1; // subtitles can always be loaded
     auto const left_by = [&](float beside) {
         return width - buttons_width - beside - block_gap - 2 * time_gap;
@@ -216,7 +218,9 @@ TransportLayout transport_geometry(float width, float time_width, std::size_t au
     float const for_menus = free - block_gap - menu_gap * (menus - 1);
     wanted_menu = std::clamp(wanted_menu, usual_menu, widest_menu);
     if (float const slider = for_menus - usual_menu * menus; slider >= least_slider) {
-        layout.menu_width = std::clamp(usual_menu + (slider - roomy_slider) / menus, usual_menu, wanted_menu);
+        float const for_usual_text = std::min(least_menu - usual_menu, (slider - least_slider) / menus);
+        layout.menu_width = std::clamp(usual_menu + std::max((slider - roomy_slider) / menus, for_usual_text),
+                                       usual_menu, wanted_menu);
         return layout;
     }
 

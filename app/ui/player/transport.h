@@ -76,7 +76,8 @@ struct SetVolume {
 using TransportEvent = std::variant<TransportCommand, SetVolume>;
 
 // In as many rows as the width asks for, or squeezed into one where there is no height for more. The menus
-// become as wide as their texts where the position has room to spare.
+// become as wide as their texts where the position has room to spare, and as their usual one, `least_menu`,
+// where it has any.
 struct TransportLayout {
     float volume_width = 90;
     float height = 34;
@@ -85,8 +86,8 @@ struct TransportLayout {
     bool menus_own_row = false;
 };
 TransportLayout transport_geometry(float width, float time_width, std::size_t audio_tracks,
-                                   float room = std::numeric_limits<float>::infinity(),
-                                   float wanted_menu = 0);
+                                   float room = std::numeric_limits<float>::infinity(), float wanted_menu = 0,
+                                   float least_menu = 0);
 float bar_height(gui::Context& context, float width, TransportSnapshot const& snapshot,
                  TransportTracks const& tracks);
 

@@ -184,20 +184,24 @@ void FirstStart::keep(std::string model) {
     page_->key.clear();
     page_->key_shown = false;
     page_->model = std::move(model);
-    page_->step = Step::Examples;
+    go_to(Step::Examples);
 }
 
-void FirstStart::go_on() {
+void FirstStart::go_to(Step step) {
+    page_->step = step;
+    page_->new_step = true;
+}
+
+void FirstStart::go_on(bool by_keyboard) {
+    page_->by_keyboard = by_keyboard;
     switch (page_->step) {
     case Step::Provider:
         if (std::ranges::find(page_->imported, page_->provider) == page_->imported.end()) {
-            page_->step = Step::Key;
-            return;
+            return go_to(Step::Key);
         }
         store_->change([&](auto& settings) { settings.active_provider = page_->provider->id; });
         page_->model = model_of(*page_->provider, store_->now().provider_models);
-        page_->step = Step::Examples;
-        return;
+        return go_to(Step::Examples);
     case Step::Key:
         return save();
     case Step::Examples:

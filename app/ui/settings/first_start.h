@@ -47,6 +47,8 @@ private:
         bool saves_when_listed = false;
         bool lacks_model = false; // the server answered, but has none that can talk
         std::string model{};      // that was saved
+        bool new_step = false;    // its first control still has to get the keyboard
+        bool by_keyboard = false; // the user went on without the pointer
     };
     struct Found {
         std::vector<std::string_view> imported;
@@ -65,7 +67,9 @@ private:
     void save();
     void keep_listed_model();
     void keep(std::string model);
-    void go_on();
+    void go_on(bool by_keyboard);
+    void go_to(Step step);
+    void take_keyboard(gui::Ui const& step, gui::Response const& first, bool is_field);
 
     void show_heading(gui::Ui& page);
     void show_providers(gui::Ui& card);

@@ -43,17 +43,17 @@ void note(gui::Ui& card, gui::Salt salt, std::string_view text, gui::Colour ink)
     widgets::add_small_widget(place, text, ink);
 }
 
-bool key_field(gui::Ui& row, aiselkwin_core::SecretText& key, bool& shown, std::string_view name,
-               float button_minimum, float beside) {
+gui::Response key_field(gui::Ui& row, aiselkwin_core::SecretText& key, bool& shown, std::string_view name,
+                        float button_minimum, float beside) {
     auto const label = aiselkwin_core::i18n::tr(shown ? "Settings.HideKey" : "Settings.ShowKey");
     float const button = widgets::button_width(row.context(), label, button_minimum);
     float const width = std::max(row.rest().width() - button - 8 - beside, 80.f);
     gui::Ui field = row.child(row.place({width, row_height}), "key");
-    bool const changed = widgets::text_field(field, key, name, {}, !shown).changed;
+    gui::Response const response = widgets::text_field(field, key, name, {}, !shown);
     if (widgets::relief_button(row, label, widgets::ButtonKind::Secondary, button_minimum, "show key")
             .clicked)
         shown = !shown;
-    return changed;
+    return response;
 }
 
 } // namespace AiSelkwin::ui::settings

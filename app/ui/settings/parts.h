@@ -24,9 +24,9 @@ void card(gui::Ui& area, gui::Salt, gui::FunctionRef<void(gui::Ui&)> content);
 gui::Ui row(gui::Ui& card, gui::Salt);
 // A small line under the controls of the row before it; it keeps its room while there is nothing to say.
 void note(gui::Ui& card, gui::Salt, std::string_view text, gui::Colour ink);
-// A field for an API key, and the button that shows what is in it. They leave the width `beside` free. True
-// when the user has changed the key.
-bool key_field(gui::Ui& row, aiselkwin_core::SecretText& key, bool& shown, std::string_view name,
-               float button_minimum, float beside = 0);
+// A field for an API key, and the button that shows what is in it. They leave the width `beside` free. The
+// field's response comes back.
+gui::Response key_field(gui::Ui& row, aiselkwin_core::SecretText& key, bool& shown, std::string_view name,
+                        float button_minimum, float beside = 0);
 
 } // namespace AiSelkwin::ui::settings

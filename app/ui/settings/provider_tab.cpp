@@ -164,7 +164,7 @@ void ProviderTab::show_key_or_address(gui::Ui row) {
         gui::Ui field = row.child(row.rest(), "address");
         widgets::text_field(field, draft_.server_address, tr("Settings.OllamaUrl"));
     } else if (takes_key(*draft_.provider)) {
-        if (!key_field(row, draft_.key, draft_.key_shown, tr("Settings.ApiKey"), 90)) return;
+        if (!key_field(row, draft_.key, draft_.key_shown, tr("Settings.ApiKey"), 90).changed) return;
         draft_.key_typed = true;
         draft_.key_unavailable = false;
     } else {

@@ -176,9 +176,8 @@ void TranscriptionTab::show_status(gui::Ui& card) const {
     core::match(
         status_,
         [&](std::monostate) {
-            say(fmt::format("{}: {}", models_[chosen_].name,
-                            tr(installed_[chosen_] ? "Settings.ModelPresent" : "Settings.ModelAbsent")),
-                palette.ink_3);
+            auto const state = tr(installed_[chosen_] ? "Settings.ModelPresent" : "Settings.ModelAbsent");
+            say(tr_args("Settings.ModelState", {models_[chosen_].name, state}), palette.ink_3);
         },
         [&](Downloading const& download) {
             progress_bar::show(card, card.place({card.rest().width(), 18}), tr("Settings.Downloading"),

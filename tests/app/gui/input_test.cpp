@@ -228,6 +228,31 @@ TEST(Scroll, ItsEndStaysInViewUntilTheUserScrollsUp) {
     EXPECT_EQ(state.offset, 500);
 }
 
+TEST(Scroll, ItsEndIsFollowedOnlyAsFarAsWhatMustStayInView) {
+    int rows = 10;
+    ScrollState state;
+    std::optional<float> keep;
+    Bench bench([&](Ui& ui) {
+        ScrollOptions const options{
+            .content = 20.f * static_cast<float>(rows), .stick_to_end = true, .keep = keep};
+        state = ui.scroll("chat", {0, 0, 300, 200}, options, [](Ui&, Visible) {});
+    });
+    auto const grow_to = [&](int count) {
+        rows = count;
+        bench.act({});
+        return state.offset;
+    };
+    keep = 160;
+    EXPECT_EQ(grow_to(15), 100);
+    EXPECT_EQ(grow_to(30), 160);
+    bench.act({Scrolled{{50, 50}, {0, -1000}}}); // the user reads on
+    while (state.offset < 400)
+        bench.frame();
+    EXPECT_EQ(grow_to(35), 500);
+    keep.reset();
+    EXPECT_EQ(grow_to(40), 600);
+}
+
 TEST(Scroll, ANamedAreaIsMovedByTheKeyboard) {
     ScrollState state;
     Bench bench([&](Ui& ui) {

@@ -58,11 +58,12 @@ protected:
     }
 
     void frame() {
-        cards.take_in(
-            {.player = player,
-             .wishes = wishes,
-             .show = [&](RowKind, std::string text) { rows.push_back(std::move(text)); },
-             .post_note = [&](fs::path const&, std::string text) { notes.push_back(std::move(text)); }});
+        auto const note = [&](fs::path const&, std::string text) { notes.push_back(std::move(text)); };
+        cards.take_in({.player = player,
+                       .wishes = wishes,
+                       .show = [&](RowKind, std::string text) { rows.push_back(std::move(text)); },
+                       .post_note = note,
+                       .keep_note = note});
         std::ranges::move(wishes.take(), std::back_inserter(wished));
     }
 

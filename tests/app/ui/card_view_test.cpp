@@ -87,7 +87,7 @@ TEST(CardView, LeadsFromAProposalToItsResult) {
     bench.frame();
     bench.frame();
     ASSERT_TRUE(bench.context.focused_control());
-    EXPECT_EQ(bench.context.focused_control()->access.name, tr("Card.Copy")) << "Run is gone";
+    EXPECT_EQ(bench.context.focused_control()->access.name, tr("Card.Cancel")) << "Run is gone";
     bench.until([&] {
         return bench.shows(tr_args("Card.Created", {"cut.mp4"})) && bench.enabled(tr("Card.Compare"));
     });
@@ -178,6 +178,7 @@ TEST(CardView, WorksOnABatchAsFarAsTheUserAgrees) {
     bench.cut("-c copy", "{name}.mkv", R"(,"batch":["film.mp4","second.mp4"])");
     ASSERT_TRUE(bench.card().in<phase::Batch>()) << text_of(bench.card());
     EXPECT_TRUE(bench.shows("second.mp4 → second.mkv"));
+    EXPECT_TRUE(bench.shows(tr_args("Batch.SummaryReplace", {"2", "1", "1"})));
     auto const agreement = tr_args("Batch.ReplaceConfirm", {"1"});
     bench.click(agreement);
     bench.frame();
@@ -188,6 +189,7 @@ TEST(CardView, WorksOnABatchAsFarAsTheUserAgrees) {
     bench.frame();
     EXPECT_TRUE(bench.shows(
         tr_args("Batch.Line", {"second.mp4 → second.mkv", tr_args("Batch.Done", {"second.mkv"})})));
+    EXPECT_TRUE(bench.shows(tr_args("Batch.SummaryDone", {"2", "1"})));
     EXPECT_EQ(fs::file_size(bench.folder.path() / "film.mkv"), 12) << "not agreed to";
 }
 

@@ -5,17 +5,22 @@
 #include "app/ui/chat/fences.h"
 #include "app/ui/look/theme.h"
 #include "core/i18n.h"
+#include "core/player/opened_video.h"
 #include "core/providers/catalog.h"
 #include "tests/support/live_screen.h"
+#include "tests/support/media.h"
 #include "tests/support/one_key.h"
 #include "tests/support/provider_server.h"
+#include "tests/support/temporary_folder.h"
 
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <memory>
 
 namespace AiSelkwin::ui::chat {
 namespace {
 
+namespace core = aiselkwin_core;
 using aiselkwin_core::i18n::tr;
 using aiselkwin_tests::AnswerEnd;
 using gui::Key;
@@ -33,6 +38,7 @@ public:
                                                    .address = server.provider("openai").base_url};
         draw = [this](gui::Ui& ui) {
             theme::install_tokens(ui.context(), false);
+            chat.follow(player);
             chat.take_in(wishes);
             panel.show(ui, chat, wishes, ready_texts);
         };
@@ -61,6 +67,7 @@ public:
     }
 
     aiselkwin_tests::ProviderServer server;
+    session::PlayerState player;
     session::Wishes wishes;
     session::Choices choices;
     session::ChatView chat{
@@ -102,13 +109,48 @@ TEST(ChatPanel, CopiesAnAnswerAsItWasWrittenAndOpensItsBlocks) {
     bench.server.answer({.text = {answer}});
     bench.say("Cut it");
     EXPECT_FALSE(bench.shows(R"({"action": "ffmpeg"})"));
+    EXPECT_TRUE(bench.context.last().named("Here:\nDone.")) << "heard as it is seen";
+    EXPECT_FALSE(bench.context.last().named(R"({"action": "ffmpeg"})"));
     bench.click(aiselkwin_core::i18n::tr_args("Chat.ActionBlock", {"ffmpeg"}));
     bench.frame();
     EXPECT_TRUE(bench.shows(R"({"action": "ffmpeg"})"));
+    EXPECT_TRUE(bench.context.last().named(R"({"action": "ffmpeg"})"));
     bench.click(tr("Chat.Copy"));
     EXPECT_EQ(bench.copied(), answer);
     bench.frame();
     EXPECT_TRUE(bench.context.last().named(tr("Chat.Copied")));
+}
+
+TEST(ChatPanel, ShowsAProposalFromItsBeginningAndRunsItByKeyboard) {
+    Bench bench;
+    aiselkwin_tests::TemporaryFolder const folder;
+    std::filesystem::copy_file(aiselkwin_tests::small_film(), folder.path() / "film.mp4");
+    auto const [sender, ignored] = core::channel<core::player::opening::IsThere>();
+    bench.player.film =
+        std::get<session::Film>(core::player::opening::open({.video = folder.path() / "film.mp4"}, sender));
+    std::string filters = "hflip";
+    for (int i = 0; i < 300; i++)
+        filters += ",hflip"; // more lines than the panel has
+    std::string const answer = "Here:\n```json\n"
+                               R"({"action": "ffmpeg", "arguments": "-t 1 -vf )" +
+                               filters + R"(", "output": "out.mp4", "description": "The first second"})" +
+                               "\n```";
+    bench.server.answer({.text = {answer}});
+    bench.say("Cut it");
+    bench.until([&] { return bench.context.last().named(tr("Card.Run")); });
+    auto const in_view = [&](std::string_view name) {
+        auto const* const control = bench.context.last().named(name);
+        return control && control->rect.meets(control->clip);
+    };
+    bench.until([&] { return in_view("The first second"); });
+    EXPECT_FALSE(in_view(tr("Card.Run")));
+
+    bench.key(Key::Tab, {.shift = true});
+    bench.until([&] { return in_view(tr("Card.Run")); });
+    bench.key(Key::Enter);
+    bench.until([&] { return bench.chat.cards().all()[0].state() == session::CardState::Done; });
+    bench.frame();
+    EXPECT_THAT(bench.texts(), ElementsAre("Cut it", answer)) << "the card says what was made";
 }
 
 TEST(ChatPanel, GoesOnWithACutAnswerAndLeavesTheComposerAlone) {

@@ -90,6 +90,7 @@ TEST(PlayerTransport, GivesTheMenusTheRoomOfTheirTextsWhereTheBarHasIt) {
     auto const menu_width = [](float width) { return transport_geometry(width, 47, 1, 100, 170).menu_width; };
     EXPECT_EQ(menu_width(900), 130);
     EXPECT_EQ(menu_width(1900), 170);
+    EXPECT_EQ(transport_geometry(900, 47, 1, 100, 170, 150).menu_width, 150) << "for what it mostly says";
 }
 
 TEST(PlayerTransport, WritesBothTimesInTheSameShape) {

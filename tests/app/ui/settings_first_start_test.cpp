@@ -62,10 +62,12 @@ TEST_F(FirstStart, LeadsToAnAnswerByKeyboardAlone) {
     start();
     press_by_keyboard("Anthropic");
     press_by_keyboard(tr("Onboarding.Continue"));
-    reach(tr("Onboarding.KeyHint"));
-    bench.frame({gui::Typed("sk-first")});
-    press_by_keyboard(tr("Onboarding.Save"));
+    bench.frame({gui::Typed("sk-first")}); // the field has the keyboard
+    bench.frame({gui::KeyPressed{Key::Enter}});
     bench.until([&] { return bench.shows(tr("Onboarding.ExamplesSection")); });
+    bench.frame();
+    ASSERT_TRUE(bench.context.focused_control());
+    EXPECT_EQ(bench.context.focused_control()->access.name, tr("Onboarding.ExampleCut"));
     press_by_keyboard(tr("Onboarding.ExampleAudio"));
     EXPECT_FALSE(bench.shows(tr("Onboarding.Title")));
     EXPECT_EQ(bench.app->chat().composer.text, tr("Onboarding.ExampleAudio"));

@@ -157,13 +157,27 @@ void FirstStart::show_key(gui::Ui& card) {
     }
 }
 
+// A field gets the keyboard in any case; a button would only look chosen to those who use the pointer.
+void FirstStart::take_keyboard(gui::Ui const& step, gui::Response const& first, bool is_field) {
+    if (std::exchange(page_->new_step, false) && (is_field || page_->by_keyboard))
+        step.context().focus(first.id);
+}
+
 void FirstStart::show_key_row(gui::Ui row) {
     float const beside = widgets::button_width(row.context(), tr("Onboarding.Test"), button_minimum) + 8;
-    if (takes_key(*page_->provider) &&
-        key_field(row, page_->key, page_->key_shown, tr("Onboarding.KeyHint"), button_minimum, beside))
-        forget_test();
-    if (widgets::relief_button(row, tr("Onboarding.Test"), ButtonKind::Secondary, button_minimum).clicked)
-        test();
+    bool entered = false;
+    if (takes_key(*page_->provider)) {
+        auto const field =
+            key_field(row, page_->key, page_->key_shown, tr("Onboarding.KeyHint"), button_minimum, beside);
+        take_keyboard(row, field, true);
+        if (field.changed) forget_test();
+        entered = field.focused && row.take(gui::Key::Enter) > 0;
+    }
+    auto const tests =
+        widgets::relief_button(row, tr("Onboarding.Test"), ButtonKind::Secondary, button_minimum);
+    take_keyboard(row, tests, false);
+    if (tests.clicked) test();
+    if (entered && !page_->saves_when_listed) go_on(true);
 }
 
 std::optional<std::string> FirstStart::show_examples(gui::Ui& card) {
@@ -173,9 +187,13 @@ std::optional<std::string> FirstStart::show_examples(gui::Ui& card) {
         widgets::add_small_widget(card, tr_args("Onboarding.Model", {page_->provider->name, page_->model}),
                                   theme::palette_for(card.context()).ink_2);
     std::optional<std::string> chosen;
-    for (auto const key : {"Onboarding.ExampleCut", "Onboarding.ExampleAudio", "Onboarding.ExampleSubtitles"})
-        if (widgets::relief_button(card, tr(key), ButtonKind::Secondary, card.rest().width()).clicked)
-            chosen = tr(key);
+    for (auto const key :
+         {"Onboarding.ExampleCut", "Onboarding.ExampleAudio", "Onboarding.ExampleSubtitles"}) {
+        auto const example =
+            widgets::relief_button(card, tr(key), ButtonKind::Secondary, card.rest().width());
+        take_keyboard(card, example, false);
+        if (example.clicked) chosen = tr(key);
+    }
     return chosen;
 }
 
@@ -186,9 +204,8 @@ void FirstStart::show_buttons(gui::Ui row) {
     bool const skipped =
         widgets::relief_button(row, tr("Onboarding.Skip"), ButtonKind::Secondary, button_minimum).clicked;
     gui::Ui main = row.child(row.rest(), "main", gui::Flow::Left).disabled(waits);
-    bool const pressed = widgets::relief_button(main, tr(texts.at(static_cast<std::size_t>(page_->step))),
-                                                ButtonKind::Primary, button_minimum)
-                             .clicked;
+    auto const next = widgets::relief_button(main, tr(texts.at(static_cast<std::size_t>(page_->step))),
+                                             ButtonKind::Primary, button_minimum);
     if (waits) {
         auto const note =
             main.layout(tr("Onboarding.ListingModels"), gui::body(13), {.width = main.rest().width()});
@@ -197,8 +214,8 @@ void FirstStart::show_buttons(gui::Ui row) {
     }
     if (skipped)
         close();
-    else if (pressed)
-        go_on();
+    else if (next.clicked)
+        go_on(next.by_keyboard);
 }
 
 } // namespace AiSelkwin::ui::settings
