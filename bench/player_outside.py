@@ -2,8 +2,8 @@
 """player_outside.py <program>: how soon the player shows what was asked for, from a key to the pixel.
 
 Holds the program against a bare ffmpeg and, where it is installed, against mpv, by turns and each on a display of its
-own: medians of ten, and the ratios. Wants two minutes of a quiet machine, and of Debian's packages xvfb, dbus-daemon,
-ffmpeg and libxtst6."""
+own: medians of ten, and the ratios. Of playing it tells the processor time. Wants two and a half minutes of a quiet
+machine, and of Debian's packages xvfb, dbus-daemon, ffmpeg and libxtst6."""
 import ctypes
 import json
 import mmap
@@ -111,7 +111,7 @@ class Player:
     def __init__(self, command, display, environment):
         self.command, self.name, self.display = command, Path(command[0]).name, display
         self.environment = environment | {"DISPLAY": display.name}
-        self.times = {"start": [], "step": [], "playing": [], "seek": []}
+        self.times = {"start": [], "step": [], "seek": [], "playing": []}
         self.launch()
         wait(display.find_field, f"the film in {self.name}")
         time.sleep(5)  # the first start of all keeps things for the next ones
@@ -202,10 +202,11 @@ def main(program):
             size = [2 * side // 4 * 4 for side in players[0].field]
             if shutil.which("mpv"):
                 displays.append(Display(folder / "theirs"))
-                # Left to itself it refuses to draw without a graphics card, and shows nothing while it is paused.
+                # In a window of the same size. Left to itself it refuses to draw without a graphics card, and shows
+                # nothing while it is paused.
                 players.append(Player(["mpv", "--no-config", "--vo=gpu", "--gpu-sw", "--pause", "--keep-open", "--hr-seek",
-                                       "--osd-level=0", "--no-osc", "--ao=null", f"--geometry={size[0]}x{size[1]}+0+0",
-                                       path], displays[-1], environment))
+                                       "--osd-level=0", "--no-osc", "--ao=null", "--geometry=1093x614+0+0", path],
+                                      displays[-1], environment))
             bare = measure(path, players, size)
             for player in players:
                 player.end()
@@ -223,7 +224,7 @@ def report(times):
     (_, ours), *others = times.items()
     for what in ours:
         median = statistics.median(ours[what])
-        print(f"{what}: {median:.0f} ms", *(
+        print(f"{what}: {median:.0f} ms" + " a second" * (what == "playing"), *(
             f"{name} {statistics.median(theirs[what]):.0f} ms: {median / statistics.median(theirs[what]):.2f}"
             for name, theirs in others if what in theirs), sep=", ")
 
