@@ -33,13 +33,13 @@ Arguments leading_arguments() {
 
 // Adds the input and gives the filters that leave of it the one frame that is on the screen at the position:
 // the last that begins at or before it, also beyond the film's end. Its pixels are made square.
-std::string append_input(Arguments& arguments, std::filesystem::path const& film, Duration position) {
+std::string append_input(Arguments& arguments, std::filesystem::path const& film, Duration position,
+                         Arguments options = {}) {
     auto const lead = ffmpeg::lead_in(film, position);
     auto const start = position - lead;
-    Arguments seek;
     // Without "accurate" seeking the frames before the position come too. A still picture bears no seek at all.
-    if (!start.is_zero()) seek = {"-noaccurate_seek", "-ss", numbers::fixed(start.seconds(), 3)};
-    for (auto& argument : ffmpeg::confined_input(film, seek))
+    if (!start.is_zero()) append(options, {"-noaccurate_seek", "-ss", numbers::fixed(start.seconds(), 3)});
+    for (auto& argument : ffmpeg::confined_input(film, options))
         arguments.push_back(std::move(argument));
     return fmt::format("tpad=stop=-1:stop_mode=clone,fps=1000:start_time={},trim=end_frame=1,{}",
                        numbers::fixed(lead.seconds(), 3), media::square_pixels);
@@ -144,8 +144,9 @@ std::expected<ImageAttachment, CaptureError> contact_sheet(std::filesystem::path
     positions = positions.first(std::min(positions.size(), most_pictures));
     auto arguments = leading_arguments();
     std::vector<std::string> frames;
+    // All of their decoders are open at once: one thread each is quicker.
     for (auto const position : positions)
-        frames.push_back(append_input(arguments, media, position));
+        frames.push_back(append_input(arguments, media, position, {"-threads", "1"}));
     auto const used_columns = std::clamp<std::size_t>(columns, 1, positions.size());
     append(arguments,
            {"-filter_complex", sheet_graph(frames, used_columns), "-map", "[out]", "-frames:v", "1"});
