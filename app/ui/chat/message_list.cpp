@@ -133,7 +133,7 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
             next.y = row.bottom + gap;
         }
         auto const* const button = waiting_ ? panel.context().last().find(waiting_->id) : nullptr;
-        if (std::exchange(reveals_waiting_, false) && button) list.reveal(button->rect);
+        if (std::exchange(reveals_waiting_, false) && button) list.reveal(button->rect.grown(12));
     };
     Rect const with_bar{place.left, place.top, place.right + room_for_bar, place.bottom};
     note_proposals(chat.cards());
