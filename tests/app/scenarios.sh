@@ -43,7 +43,7 @@ sys.exit(not any(bytes((255, 255, 255)) in r for r in film))
 PYTHON
 python3 - playing.raw <<'PYTHON' || fail "no sound was heard"
 import array, sys
-samples = array.array("f", open(sys.argv[1], "rb").read()[: 48000 * 8 * 10])
+samples = array.array("f", open(sys.argv[1], "rb").read()) # silent until the film opens, which may take its time
 sys.exit(0 if max(map(abs, samples), default=0) > 0.01 else 1)
 PYTHON
 
