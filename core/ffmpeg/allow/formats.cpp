@@ -36,10 +36,11 @@ constexpr OutputFormat output_table[] = {
     {"gif", "gif", CounterMode::None},
 };
 
-constexpr std::string_view input_table[] = {"mp4",  "m4v",  "mov", "mkv",  "webm", "avi", "ts",   "mpg",
-                                            "mpeg", "flv",  "wmv", "mp3",  "m4a",  "aac", "wav",  "flac",
-                                            "ogg",  "opus", "ac3", "eac3", "mka",  "wma", "srt",  "ass",
-                                            "ssa",  "vtt",  "png", "jpg",  "jpeg", "bmp", "webp", "gif"};
+// The last four come from cameras, and are read as "ts", "mpg" and "mp4" are.
+constexpr std::string_view input_table[] = {
+    "mp4", "m4v", "mov", "mkv",  "webm", "avi",  "ts",   "mpg",  "mpeg", "flv",  "wmv", "mp3",
+    "m4a", "aac", "wav", "flac", "ogg",  "opus", "ac3",  "eac3", "mka",  "wma",  "srt", "ass",
+    "ssa", "vtt", "png", "jpg",  "jpeg", "bmp",  "webp", "gif",  "mts",  "m2ts", "vob", "3gp"};
 
 } // namespace
 

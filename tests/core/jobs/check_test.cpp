@@ -129,6 +129,7 @@ TEST_F(Check, PutsEachFileInTheLoadedVideosPlace) {
 
 TEST_F(Check, RefusesAnAssemblyWithItsFirstFault) {
     add("a.mp4");
+    add("part.mts");
     folder.file("notes.txt");
     folder.file("cover.png");
     auto const refusal = [&](std::vector<std::string> inputs, std::string output = "out.mp4",
@@ -142,6 +143,7 @@ TEST_F(Check, RefusesAnAssemblyWithItsFirstFault) {
         return checked ? "" : checked.error();
     };
     EXPECT_EQ(refusal({"a.mp4", "film.mp4"}), "");
+    EXPECT_EQ(refusal({"part.mts", "a.mp4"}), "");
     EXPECT_EQ(refusal(std::vector<std::string>(11, "a.mp4")),
               "11 files: at most 10 may be assembled in one output");
     EXPECT_TRUE(
