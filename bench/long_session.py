@@ -2,8 +2,8 @@
 """long_session.py <program> [rounds]: what a long session leaves behind in memory, threads and descriptors.
 
 A round opens one of three films, plays it, seeks, asks for a cut, runs it, undoes it and looks through the settings.
-Tells after each what the program holds. Forty rounds take ten minutes; they want of Debian's packages xvfb, dbus-daemon,
-ffmpeg, at-spi2-core, python3-gi and gir1.2-atspi-2.0."""
+Tells after each what the program holds. The thirty rounds take some minutes, and of Debian's packages xvfb,
+dbus-daemon, ffmpeg, at-spi2-core, python3-gi and gir1.2-atspi-2.0."""
 import json
 import os
 import subprocess
