@@ -59,8 +59,8 @@ std::u16string to_utf16(std::string_view text);
 std::string_view without_byte_order_mark(std::string_view text);
 
 std::vector<std::string_view> split(std::string_view text, char separator); // "a,,b" gives three
-std::vector<std::string_view>
-lines(std::string_view text); // without their line feeds, a CR before one left out
+// Without their line feeds; a CR before one is left out, too.
+std::vector<std::string_view> lines(std::string_view text);
 std::optional<std::pair<std::string_view, std::string_view>> split_once(std::string_view text,
                                                                         std::string_view separator);
 // Between double quotes, with backslashes before what would mislead: quotes, backslashes, control characters.

@@ -89,6 +89,7 @@ struct PlayerProbe {
 [[nodiscard]] std::optional<MediaInfo> probe_with_program(std::filesystem::path const& ffprobe,
                                                           std::filesystem::path const& file,
                                                           CancelToken const& cancel);
+
 // Whether there is anything to play in the file; none when ffprobe does not answer. A file that it
 // cannot read holds nothing. A kind of streams, "V" for the picture, leaves the others out.
 [[nodiscard]] std::optional<bool> holds_packet(std::filesystem::path const& ffprobe,

@@ -35,8 +35,8 @@ struct Url {
     [[nodiscard]] std::expected<Url, UrlError> join(std::string_view reference) const;
 
     [[nodiscard]] std::string text() const;
-    [[nodiscard]] std::string
-    origin() const; // "http://127.0.0.1:11434"; without the port if it is the default
+    // "http://127.0.0.1:11434"; without the port if it is the default.
+    [[nodiscard]] std::string origin() const;
     [[nodiscard]] bool host_is_address() const; // an IP address, not a name
 
     // Adds "name=value" pairs as a form would.
