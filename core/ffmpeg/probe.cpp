@@ -198,6 +198,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
         }
         info.rotation = rotation_of(video);
         info.video_delay = delay_of(video, format);
+        info.pixel_format = as_text(member(video, "pix_fmt"));
         info.color_space = as_text(member(video, "color_space"));
     }
     for (auto const stream : streams_of(answer)) {
