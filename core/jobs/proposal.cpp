@@ -72,7 +72,8 @@ std::optional<Duration> time_in(ffmpeg::graph::FilterNode const& filter, std::st
 // A fade that begins before the part, or ends with it, is counted from the part's own beginning.
 bool is_of_part(ffmpeg::graph::FilterNode const& filter, reading::Stretch const& part, bool seeks) {
     auto const& name = filter.name;
-    if (name == "reverse" || name == "areverse") return true;
+    // These wait for the end of what they read, and keep all of it in memory.
+    if (name == "reverse" || name == "areverse" || name == "palettegen") return true;
     if (!seeks) return false; // a length alone may be that of the result
     if (name == "atempo") return true;
     if (name == "setpts" || name == "asetpts")
@@ -108,15 +109,19 @@ bool makes_h264(std::span<std::string const> arguments, std::filesystem::path co
 
 // By name, by a profile that has others, or by losing nothing.
 bool chooses_pixels(gate::WrittenOption const& option) {
-    if (!option.value) return false;
-    if (reading::holds_graph(option)) {
-        auto const filters = ffmpeg::graph::parse_filtergraph(*option.value);
-        return std::ranges::count(filters, "format", &ffmpeg::graph::FilterNode::name) > 0;
-    }
     auto const name = ffmpeg::allow::options::base_name(option.name);
-    return name == "-pix_fmt" ||
-           (name == "-profile" && option.value->starts_with("high") && option.value != "high") ||
-           ((name == "-qp" || name == "-crf") && option.value == "0");
+    auto const value = option.value.value_or("");
+    return name == "-pix_fmt" || (name == "-profile" && value.starts_with("high") && value != "high") ||
+           ((name == "-qp" || name == "-crf") && value == "0");
+}
+
+std::vector<std::string> filters_of(std::span<gate::WrittenOption const> options) {
+    std::vector<std::string> names;
+    for (auto const& option : options)
+        if (reading::holds_graph(option))
+            for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value))
+                names.push_back(filter.name);
+    return names;
 }
 
 } // namespace
@@ -177,11 +182,15 @@ void cut_before_filters(ProposedCommand& command, std::filesystem::path const& v
 }
 
 void make_playable(ProposedCommand& command, ffmpeg::probe::MediaInfo const& film) {
+    auto const arguments = ffmpeg::run::split_arguments(command.action.arguments);
+    if (!arguments || !makes_h264(*arguments, command.output)) return;
+    auto const options = gate::pair_output_options(*arguments);
+    auto const filters = filters_of(options);
+    auto const uses = [&](std::string_view filter) { return std::ranges::count(filters, filter) > 0; };
     constexpr std::string_view plain[] = {"yuv420p", "yuvj420p", "nv12"};
     bool const is_plain = !film.pixel_format || std::ranges::count(plain, *film.pixel_format) > 0;
-    auto const arguments = ffmpeg::run::split_arguments(command.action.arguments);
-    if ((is_plain && command.action.batch.empty()) || !arguments || !makes_h264(*arguments, command.output) ||
-        std::ranges::any_of(gate::pair_output_options(*arguments), chooses_pixels))
+    if ((is_plain && !uses("xfade") && !uses("tonemap")) || uses("format") ||
+        std::ranges::any_of(options, chooses_pixels))
         return;
     command.action.arguments += " -pix_fmt yuv420p";
 }

@@ -39,8 +39,8 @@ void keep_first_pictures(ProposedCommand& command, std::filesystem::path const& 
 // with a fade-out that ends at 3 all would be black. Such a part is cut out before them.
 void cut_before_filters(ProposedCommand& command, std::filesystem::path const& video);
 
-// H.264 keeps the film's own kind of pixels, and phones, browsers and televisions play only the plain kind. Other
-// films of a batch may have any.
+// H.264 keeps the film's own kind of pixels, or a filter's, and phones, browsers and televisions play only the plain
+// kind.
 void make_playable(ProposedCommand& command, ffmpeg::probe::MediaInfo const& film);
 
 // "ffmpeg -i clip.mp4 -c copy out.mkv": file names only, never folders. Without a video its "-i" is left out.

@@ -160,9 +160,10 @@ TEST_F(Cut, JoinsFilmsWhoseSoundOrPictureBeginsLate) {
     for (auto const transition : {Duration(), milliseconds(400)}) {
         auto const command = assemble::build_command({}, films, "joined.mp4", transition);
         ASSERT_TRUE(command);
-        auto const result =
-            made(late_sound, command->command, fmt::format("joined{}.mp4", transition.milliseconds()));
+        auto const name = fmt::format("joined{}.mp4", transition.milliseconds());
+        auto const result = made(late_sound, command->command, name);
         EXPECT_FALSE(result.contains("seen at")) << result;
+        EXPECT_EQ(probe::probe_media_info("ffprobe", folder / name)->pixel_format, "yuv420p"); // any player's
     }
 }
 

@@ -46,6 +46,9 @@ TEST(Proposal, CutsAPartOutBeforeItsFilters) {
         {"-ss 2 -t 3 -vf reverse -af areverse",
          "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -vf reverse -af areverse"},
         {"-t 3 -vf reverse", "-t 00:00:03.000 -i film.mp4 -vf reverse"},
+        {"-ss 9 -t 2 -vf fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse",
+         "-ss 00:00:09.000 -t 00:00:02.000 -i film.mp4 -vf "
+         "fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse"},
         {"-i film.mp4 -ss 10 -to 20 -vf setpts=0.5*PTS -af atempo=2",
          "-ss 00:00:10.000 -t 00:00:10.000 -i film.mp4 -vf setpts=0.5*PTS -af atempo=2"},
         {"-ss 60 -t 5 -vf fade=t=in:st=0:d=1",
@@ -74,11 +77,10 @@ TEST(Proposal, MakesH264ThatPhonesAndBrowsersPlay) {
     struct {
         std::string written, output, film;
         bool completed;
-        std::vector<std::string> batch{};
     } const cases[] = {
         {"-vf crop=100:100 -c:v libx264 -crf 20", "crop.mp4", "yuv420p10le", true},
         {"-i logo.png -filter_complex overlay", "logo.mkv", "yuv422p", true},
-        {"-c:v libx264", "{name}.mp4", "yuv420p", true, {"*.mov"}}, // whose pixels nobody has looked at
+        {"-i b.mp4 -filter_complex xfade=offset=3", "both.mp4", "yuv420p", true},
         {"-c:v libx264", "film.mp4", "yuvj420p", false},
         {"-c:v libx265", "film.mp4", "yuv420p10le", false},
         {"-ss 3 -c copy", "cut.mp4", "yuv420p10le", false},
@@ -91,7 +93,7 @@ TEST(Proposal, MakesH264ThatPhonesAndBrowsersPlay) {
         {"-c:v libx264 -qp 0", "film.mp4", "yuv420p10le", false},
     };
     for (auto const& c : cases) {
-        ProposedCommand command{.action = {.arguments = c.written, .batch = c.batch}, .output = c.output};
+        ProposedCommand command{.action = {.arguments = c.written}, .output = c.output};
         make_playable(command, {.pixel_format = c.film});
         EXPECT_EQ(command.action.arguments, c.written + (c.completed ? " -pix_fmt yuv420p" : ""))
             << c.written;
