@@ -84,6 +84,7 @@ public:
     void propose(ProposedAction proposed, Then then);
     void take_in(CardFrame const& frame); // once a frame: checks, works and the queue move on
     void report(CardFrame const& frame);  // only what they have to tell: at the end of the program
+    void follow_move(std::filesystem::path const& from, std::filesystem::path const& to); // of any file
     void film_moved(std::filesystem::path from, std::filesystem::path to); // the open one, by the user
 
     // What the user does. Nothing happens where a card offers no such thing.

@@ -82,7 +82,10 @@ public:
     void film_did_not_open(Path const& film) { history_.carrying_failed(film); } // that a command asked for
     void film_moved(Path to) { history_.film_moved(std::move(to)); }             // the open one, by the user
     // Any film, or a folder with films: what is stored of their conversations goes with them.
-    void follow_move(Path const& from, Path const& to) { history_.follow_move(from, to); }
+    void follow_move(Path const& from, Path const& to) {
+        history_.follow_move(from, to);
+        cards_.follow_move(from, to);
+    }
     void post_note_for_video(Path const& film, std::string note); // also when another film's is shown
 
     void take_in(Wishes& wishes);                                   // once a frame

@@ -141,6 +141,7 @@ void add_concatenation(Graph& graph, Inputs inputs) {
               graph.has_video ? "[v]" : "", graph.has_audio ? "[a]" : "");
 }
 
+// A fade leaves pixels of a kind that few players know.
 void add_cross_fades(Graph& graph, Inputs inputs, Duration transition) {
     auto const length = seconds_text(transition);
     graph.duration = inputs[0].length();
@@ -151,8 +152,8 @@ void add_cross_fades(Graph& graph, Inputs inputs, Duration transition) {
         auto const next_video = is_last ? "[v]" : fmt::format("[vx{}]", at);
         auto const next_audio = is_last ? "[a]" : fmt::format("[ax{}]", at);
         if (graph.has_video)
-            graph.add("{}[v{}]xfade=transition=fade:duration={}:offset={}{}", video, at, length,
-                      seconds_text(offset), next_video);
+            graph.add("{}[v{}]xfade=transition=fade:duration={}:offset={}{}{}", video, at, length,
+                      seconds_text(offset), is_last ? ",format=pix_fmts=yuv420p" : "", next_video);
         if (graph.has_audio)
             graph.add("{}[a{}]acrossfade=d={}:c1=tri:c2=tri{}", audio, at, length, next_audio);
         video = next_video;

@@ -198,6 +198,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
         }
         info.rotation = rotation_of(video);
         info.video_delay = delay_of(video, format);
+        info.pixel_format = as_text(member(video, "pix_fmt"));
         info.color_space = as_text(member(video, "color_space"));
     }
     for (auto const stream : streams_of(answer)) {
@@ -212,9 +213,8 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
 }
 
 // Where nothing in a file tells its length, the last packet does. Recordings of a browser are such.
-std::optional<Duration> end_of_last_packet(fs::path const& ffprobe, fs::path const& file,
-                                           Json const& answer) {
-    constexpr std::chrono::seconds longest(2); // somebody waits for the film
+std::optional<Duration> end_of_last_packet(fs::path const& ffprobe, fs::path const& file, Json const& answer,
+                                           std::chrono::seconds longest) {
     auto arguments = confined_input(file, {"-v", "quiet", "-read_intervals", "99999999%", "-show_entries",
                                            "packet=pts_time,duration_time", "-print_format", "json"});
     auto const run = process::run_captured({.program = ffprobe, .arguments = std::move(arguments)}, longest);
@@ -228,6 +228,14 @@ std::optional<Duration> end_of_last_packet(fs::path const& ffprobe, fs::path con
                                 finite_number(member(packet, "duration_time")).value_or(0));
     end -= start_of(member(answer, "format"));
     return end > 0 ? Duration::of_seconds(end) : std::nullopt;
+}
+
+MediaInfo whole_info_of(fs::path const& ffprobe, fs::path const& file, Json const& answer,
+                        std::chrono::seconds longest) {
+    auto info = info_of(answer, file);
+    if (info.duration.is_zero() && !is_single_picture(answer))
+        info.duration = end_of_last_packet(ffprobe, file, answer, longest).value_or(Duration());
+    return info;
 }
 
 bool is_plain(Json const& answer) {
@@ -281,12 +289,10 @@ std::expected<MediaInfo, ProbeError> probe_media_info(fs::path const& ffprobe, f
 std::expected<PlayerProbe, ProbeError> probe_for_player(fs::path const& ffprobe, fs::path const& file) {
     auto const text = TRY(ffprobe_json(ffprobe, file));
     auto const answer = TRY(parse_answer(text));
-    PlayerProbe probe{.info = info_of(answer, file),
-                      .picture_end = end_of(answer, video_stream(answer)),
-                      .is_plain = is_plain(answer)};
-    if (probe.info.duration.is_zero() && !is_single_picture(answer))
-        probe.info.duration = end_of_last_packet(ffprobe, file, answer).value_or(Duration());
-    return probe;
+    constexpr std::chrono::seconds patience(2); // somebody waits for the film
+    return PlayerProbe{.info = whole_info_of(ffprobe, file, answer, patience),
+                       .picture_end = end_of(answer, video_stream(answer)),
+                       .is_plain = is_plain(answer)};
 }
 
 std::optional<Duration> probe_duration(fs::path const& ffprobe, fs::path const& file) {
@@ -299,9 +305,8 @@ std::optional<Duration> probe_duration(fs::path const& ffprobe, fs::path const& 
 std::optional<MediaInfo> probe_with_program(fs::path const& ffprobe, fs::path const& file,
                                             CancelToken const& cancel) {
     auto const text = ffprobe_json(ffprobe, file, cancel);
-    if (!text) return std::nullopt;
-    auto info = parse_media_info(*text, file);
-    return info ? std::optional(*std::move(info)) : std::nullopt;
+    auto const answer = text ? parse_answer(*text) : std::unexpected(text.error());
+    return answer ? std::optional(whole_info_of(ffprobe, file, *answer, longest_run)) : std::nullopt;
 }
 
 std::optional<bool> holds_packet(fs::path const& ffprobe, fs::path const& file,

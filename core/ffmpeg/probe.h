@@ -45,7 +45,8 @@ struct MediaInfo {
     std::optional<double> uneven_rate; // where the distances differ: each picture has its place at this one
     std::uint16_t rotation = 0;        // 0, 90, 180 or 270
     Duration video_delay;              // how much later than the file the picture begins
-    std::optional<std::string> color_space; // ffprobe's name of the colour matrix: "bt709", "smpte170m"
+    std::optional<std::string> pixel_format; // "yuv420p", "yuv420p10le"
+    std::optional<std::string> color_space;  // ffprobe's name of the colour matrix: "bt709", "smpte170m"
     std::vector<MediaTrack> audio_tracks;
     std::vector<MediaTrack> subtitle_tracks;
 

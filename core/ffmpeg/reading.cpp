@@ -102,6 +102,8 @@ Stretch stretch(gate::PreparedCommand const& command) {
     // ffmpeg looks at "-to" only without "-t", and counts it from where the input was opened.
     if (!result.length)
         if (auto const to = time_of(options, "-to")) result.length = *to - skipped;
+    if (auto const part = time_of(before, "-t"))
+        result.length = std::min(result.length.value_or(*part), *part - skipped);
     return result;
 }
 

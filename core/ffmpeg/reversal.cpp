@@ -43,8 +43,7 @@ std::optional<Duration> length_of(graph::FilterNode const& trim) {
 
 std::optional<std::string> reversal_refusal(gate::PreparedCommand const& command,
                                             probe::MediaInfo const& film, std::uint64_t memory) {
-    auto const seek = reading::last_time(gate::pair_output_options(command.input_options), "-ss");
-    auto const whole = film.duration - (seek ? seek->size : Duration());
+    auto const whole = reading::stretch({.input_options = command.input_options}).within(film.duration);
     double needed = 0, each_second = 0;
     for (auto const& option : gate::pair_output_options(command.output_options)) {
         if (!reading::holds_graph(option)) continue;

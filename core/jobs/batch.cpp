@@ -106,10 +106,10 @@ std::string_view why_refused(safety::PathRefusal refusal) {
 // The command once for each file. Where the model wrote the loaded video's "-i", each file takes its place.
 class Planner {
 public:
-    Planner(std::vector<std::string> arguments, std::vector<Duration> seek_points, std::string_view output,
+    Planner(std::vector<std::string> arguments, ProposedCommand const& proposed, std::string_view output,
             fs::path const& video, ffmpeg::catalog::Catalog const& catalogue)
-        : arguments_(std::move(arguments)), seek_points_(std::move(seek_points)), output_(output),
-          video_(video), catalogue_(catalogue) {
+        : arguments_(std::move(arguments)), proposed_(proposed), output_(output), video_(video),
+          catalogue_(catalogue) {
         for (std::size_t const at : {0, 2})
             if (arguments_.size() > at + 1 && arguments_[at] == "-i" && (at == 0 || arguments_[0] == "-ss") &&
                 gate::names_loaded_video(video, arguments_[at + 1]))
@@ -151,15 +151,17 @@ private:
 
         auto arguments = arguments_;
         if (video_argument_) arguments[*video_argument_] = input->native();
-        auto command = gate::build_command(arguments, *input, output->native(), seek_points_, catalogue_);
+        auto command =
+            gate::build_command(arguments, *input, output->native(), proposed_.seek_points(), catalogue_);
         if (!command) return refuse(gate::text_of(command.error()));
+        proposed_.limit(*command);
         std::error_code error;
         bool const replaces = command->output_kind == gate::OutputKind::Single && fs::exists(*output, error);
         return Runnable{*std::move(command), replaces};
     }
 
     std::vector<std::string> arguments_;
-    std::vector<Duration> seek_points_;
+    ProposedCommand const& proposed_;
     std::string_view output_;
     fs::path const& video_;
     ffmpeg::catalog::Catalog const& catalogue_;
@@ -208,8 +210,8 @@ std::expected<BatchPlan, std::string> plan_batch(ProposedCommand const& command,
     if (!output.contains(placeholder))
         return std::unexpected("a batch's output must hold {name}, the entry's name without its extension");
 
-    Planner const planner(ffmpeg::run::strip_placeholders(*std::move(arguments)).arguments,
-                          command.seek_points(), output, video, catalogue);
+    Planner const planner(ffmpeg::run::strip_placeholders(*std::move(arguments)).arguments, command, output,
+                          video, catalogue);
     BatchPlan plan;
     for (auto const& entry : entries)
         plan.push_back(planner.line(entry));

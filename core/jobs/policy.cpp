@@ -49,6 +49,7 @@ FfmpegCheck check_ffmpeg_action(jobs::ProposedCommand const& command,
     if (!text::is_valid_utf8(output)) return Refused{"the output path is not valid text"};
     auto checked = gate::build_command(arguments, *video, output, command.seek_points(), catalogue);
     if (!checked) return Refused{gate::text_of(checked.error())};
+    command.limit(*checked);
     checked->reel = command.reel;
     std::error_code error;
     bool const replaces =

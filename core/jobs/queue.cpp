@@ -4,7 +4,6 @@
 #include "core/base/path_parts.h"
 #include "core/base/thread.h"
 #include "core/i18n.h"
-#include "core/safety.h"
 
 #include <algorithm>
 #include <system_error>
@@ -50,10 +49,10 @@ std::vector<Ended> JobQueue::take_in() {
 
 JobQueue::MissingOutput const* JobQueue::missing_input(Job const& job) const {
     for (auto const& missing : missing_outputs_) {
+        auto const is_it = [&](auto const& input) { return path_parts::same(input, missing.path); };
+        if (std::ranges::none_of(job.inputs, is_it)) continue; // the disk may be slow: it is asked last
         std::error_code error; // a file of that name may have come from elsewhere
-        if (std::filesystem::exists(missing.path, error)) continue;
-        for (auto const& input : job.inputs)
-            if (safety::same_path(input, missing.path)) return &missing;
+        if (!std::filesystem::exists(missing.path, error)) return &missing;
     }
     return nullptr;
 }
@@ -79,8 +78,8 @@ void JobQueue::end_running(WorkResult const& result) {
     auto const& job = jobs_.front().job;
     if (result.output) {
         std::erase_if(missing_outputs_, [&](MissingOutput const& missing) {
-            return safety::same_path(missing.path, *result.output) ||
-                   (job.output && safety::same_path(missing.path, *job.output));
+            return path_parts::same(missing.path, *result.output) ||
+                   (job.output && path_parts::same(missing.path, *job.output));
         });
         JobDone done{*result.output, result.detail, result.created};
         running_.reset();
@@ -117,6 +116,15 @@ void JobQueue::cancel(JobId id) {
     if (std::exchange(running_->cancelling, true)) return;
     logger.info("jobs: {} cancelled, waiting for its work to leave", entry->job.label);
     running_->work.cancel();
+}
+
+void JobQueue::follow_files(std::function<void(std::filesystem::path&)> const& follow) {
+    for (auto& entry : jobs_) {
+        auto& job = entry.job;
+        follow(job.video);
+        std::ranges::for_each(job.inputs, follow);
+        if (job.output) follow(*job.output);
+    }
 }
 
 void JobQueue::clear() {

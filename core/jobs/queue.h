@@ -89,7 +89,8 @@ public:
     // Follows the running one, and starts the next as soon as nothing is left to be told of those before it.
     std::vector<Ended> take_in();
     void cancel(JobId id); // one that runs stays until its work has ended
-    void clear();          // nobody hears of these jobs again
+    void follow_files(std::function<void(std::filesystem::path&)> const& follow); // that the user has moved
+    void clear(); // nobody hears of these jobs again
     // The end of the program: what runs is stopped and awaited, and all others go.
     std::vector<Ended> finish_by(Instant deadline);
 

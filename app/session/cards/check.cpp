@@ -7,10 +7,10 @@
 #include "core/base/text.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/hw.h"
+#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
 #include "core/ffmpeg/reversal.h"
-#include "core/ffmpeg/run/hardening.h"
 #include "core/i18n.h"
 #include "core/jobs/policy.h"
 #include "core/platform/memory.h"
@@ -53,7 +53,8 @@ CopiedStart copied_start(PreparedCommand const& command, probe::MediaInfo const&
                                 is_video(command.output) && (source.video_codec || source.resolution);
     if (!copies_picture || reading::stretch(command).start.is_zero()) return CopiedStart::AsAskedFor;
     bool const output_seeks = std::ranges::count(command.output_options, "-ss") > 0;
-    if (output_seeks || core::ffmpeg::run::wants_usable_map(command.input)) return CopiedStart::Later;
+    bool const lands_behind = !core::ffmpeg::lead_in(command.input, core::seconds(1)).is_zero();
+    if (output_seeks || lands_behind) return CopiedStart::Later;
     constexpr std::string_view with_edit_lists[] = {"mp4", "m4v", "mov", "3gp"};
     bool const hides = std::ranges::find(with_edit_lists, path_parts::lower_extension(command.output)) !=
                        std::end(with_edit_lists);

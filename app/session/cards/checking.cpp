@@ -273,18 +273,25 @@ void Cards::add_reencode(ActionCard const& source, fs::path const& output) {
 }
 
 void Cards::save_in(CardId id, fs::path const& folder) {
-    auto const chosen = core::safety::register_chosen_folder(folder);
-    if (!chosen)
-        return logger.warn("the folder chosen for the output cannot be used ({})",
-                           core::safety::text_of(chosen.error()));
-    auto* const card = at(id);
-    auto const* const refused = card ? card->in<card_phase::Refused>() : nullptr;
-    bool const waits = card && (card->in<card_phase::Ready>() || (refused && refused->outside_folders));
-    if (!waits) return logger.info("chat: the card a folder was chosen for is gone");
-    auto& command = *std::get<card_kind::FfmpegCommand>(card->kind).proposed;
-    command.output = *chosen / command.output.filename();
-    card->command_line = card_texts::proposed_command_text(command, card->film->path());
-    start_check(*card);
+    using Chosen = std::expected<fs::path, core::safety::PathRefusal>;
+    drafts_.emplace_back(
+        looking_, "slk-output-folder",
+        [folder](core::CancelToken const&) { return core::safety::register_chosen_folder(folder); },
+        [this, id](std::optional<Chosen> chosen) {
+            if (!chosen) return;
+            if (!*chosen)
+                return logger.warn("the folder chosen for the output cannot be used ({})",
+                                   core::safety::text_of(chosen->error()));
+            auto* const card = at(id);
+            auto const* const refused = card ? card->in<card_phase::Refused>() : nullptr;
+            bool const waits =
+                card && (card->in<card_phase::Ready>() || (refused && refused->outside_folders));
+            if (!waits) return logger.info("chat: the card a folder was chosen for is gone");
+            auto& command = *std::get<card_kind::FfmpegCommand>(card->kind).proposed;
+            command.output = **chosen / command.output.filename();
+            card->command_line = card_texts::proposed_command_text(command, card->film->path());
+            start_check(*card);
+        });
 }
 
 } // namespace AiSelkwin::session

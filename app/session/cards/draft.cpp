@@ -90,7 +90,10 @@ public:
         auto written = action.arguments;
         jobs::ProposedCommand command{
             .action = std::move(action), .output = paths_.back(), .kept = {}, .length = {}};
-        if (film_) jobs::keep_first_pictures(command, film_->path());
+        if (film_) {
+            jobs::keep_first_pictures(command, film_->path());
+            jobs::cut_before_filters(command, film_->path());
+        }
         return draft_command(std::move(command), std::move(written), film_);
     }
 
@@ -187,6 +190,7 @@ private:
 } // namespace
 
 ActionCard draft_command(jobs::ProposedCommand command, std::string written, Film const& film) {
+    if (film) jobs::make_playable(command, film->media);
     auto title = title_or(command.action.description, "Card.Title");
     auto name = path_parts::display(path_parts::file_name(command.output).value_or(command.action.output));
     auto line = card_texts::proposed_command_text(command, path_of(film));

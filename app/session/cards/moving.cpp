@@ -1,5 +1,5 @@
 // The user renames or moves the film that is open. Its cards go with it: they name it by its new name, and what
-// has not been run yet is checked again.
+// has not been run yet is checked again. What waits for its turn finds every file that was moved meanwhile.
 
 #include "app/session/card/texts.h"
 #include "app/session/cards.h"
@@ -9,6 +9,7 @@
 #include "core/ffmpeg/run/arguments.h"
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -22,16 +23,19 @@ namespace path_parts = core::path_parts;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::action_card"};
 
+// Where a file is once `from`, which is it or a folder around it, has become `to`.
+fs::path after_move(fs::path const& file, fs::path const& from, fs::path const& to) {
+    if (!path_parts::is_inside(file, from)) return file;
+    return path_parts::folded(to / path_parts::folded(file).lexically_relative(path_parts::folded(from)));
+}
+
 // Where things are now.
 class Move {
 public:
     Move(FilmMove const& move, fs::path const& film) : move_(move), old_(move.film->path()), film_(film) {}
 
     // A file that exists.
-    void follow(fs::path& file) const {
-        if (path_parts::is_inside(file, move_.from))
-            file = path_parts::folded(move_.to / path_parts::folded(file).lexically_relative(move_.from));
-    }
+    void follow(fs::path& file) const { file = after_move(file, move_.from, move_.to); }
     // One that is to be written beside the film.
     void follow_output(fs::path& file) const {
         if (path_parts::same(file.parent_path(), old_.parent_path()))
@@ -73,6 +77,34 @@ void follow(Assembly& assembly, Move const& move) {
     move.follow_output(assembly.files.output);
 }
 
+// The files of what the user has approved.
+using Follow = std::function<void(fs::path&)>;
+
+void follow(core::ffmpeg::gate::PreparedCommand& command, Follow const& file) {
+    file(command.input);
+    file(command.output);
+    for (auto& extra : command.extra_inputs)
+        if (auto* const input = std::get_if<core::ffmpeg::gate::InputFile>(&extra.source)) file(input->path);
+}
+
+void follow(CardKind& kind, Follow const& file) {
+    auto const follow_request = [&](auto& request) {
+        file(request.input);
+        if (request.output) file(*request.output);
+    };
+    core::match(
+        kind,
+        [&](card_kind::FfmpegCommand& command) {
+            if (command.checked) follow(command.checked->command, file);
+        },
+        [](card_kind::Transcription&) {}, // of its card's film
+        [&](card_kind::SubtitleEdit& edit) {
+            follow_request(edit.request);
+            if (edit.request.second_input) file(*edit.request.second_input);
+        },
+        [&](card_kind::Translation& translation) { follow_request(translation.request); });
+}
+
 // Nothing of it has been run.
 bool waits(ActionCard const& card) {
     auto const* const batch = card.in<card_phase::Batch>();
@@ -85,6 +117,18 @@ bool waits(ActionCard const& card) {
 }
 
 } // namespace
+
+void Cards::follow_move(fs::path const& from, fs::path const& to) {
+    Follow const file = [&](fs::path& path) { path = after_move(path, from, to); };
+    queue_.follow_files(file);
+    for (auto& card : cards_) {
+        if (card.in<card_phase::Working>()) follow(card.kind, file);
+        if (auto* const batch = std::get_if<card_phase::Batch>(&card.phase))
+            for (auto& line : batch->plan)
+                if (auto* const runnable = std::get_if<core::jobs::batch::Runnable>(&line.state))
+                    follow(runnable->command, file);
+    }
+}
 
 void Cards::film_moved(fs::path from, fs::path to) {
     if (film_)

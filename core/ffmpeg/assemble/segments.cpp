@@ -97,10 +97,12 @@ Reel reel_of(std::span<Span const> passages, std::filesystem::path const& film, 
     constexpr auto between_passages = seconds(40);
     // The decoder gives its last pictures only when more follow, and some files hold the sound seconds behind them.
     constexpr auto behind = seconds(3);
+    // And its first ones after a key frame may lean on those before it.
+    constexpr auto before = milliseconds(200);
     Reel reel{.clock = clock, .parts = {}, .apart = {}};
     for (auto const& passage : passages) {
-        auto const& part =
-            reel.parts.emplace_back(passage.start - lead_in(film, passage.start), passage.end + behind);
+        auto const lead = std::max(lead_in(film, passage.start), std::min(passage.start, before));
+        auto const& part = reel.parts.emplace_back(passage.start - lead, passage.end + behind);
         reel.apart = std::max(reel.apart, part.end - part.start + between_passages);
     }
     return reel;

@@ -66,6 +66,20 @@ TEST_F(CardQueue, RunsOneWorkAfterTheOther) {
     settled(reader);
 }
 
+TEST_F(CardQueue, FindsFilmsThatAreRenamedWhileTheyWait) {
+    fs::copy_file(folder.path() / "film.mp4", folder.path() / "more.mp4");
+    auto const first = slow("first.mp4"), second = cut("-i more.mp4 -map 0:v -map 1:a -c copy", "mixed.mp4");
+    settled(second);
+    cards.run(first);
+    cards.run(second);
+    for (auto const& [from, to] : {std::pair("film.mp4", "evening.mp4"), std::pair("more.mp4", "late.mp4")}) {
+        fs::rename(folder.path() / from, folder.path() / to);
+        cards.follow_move(folder.path() / from, folder.path() / to);
+    }
+    cards.cancel(first);
+    EXPECT_EQ(settled(second), R"(Done("mixed.mp4"))");
+}
+
 TEST_F(CardQueue, RunsABatchAsTheUserAgreedToIt) {
     fs::copy_file(folder.path() / "film.mp4", folder.path() / "more.mp4");
     folder.file("film_small.mkv", "an earlier one");

@@ -321,6 +321,11 @@ TEST_F(Card, SaysWhereACopiedCutWouldBegin) {
         bool const is_longer = card(id).in<card_phase::Done>()->facts->media.duration.seconds() > 1.5;
         EXPECT_EQ(is_longer, c.start == CopiedStart::Earlier) << c.output;
     }
+    fs::copy_file(folder.path() / "film.mp4", folder.path() / "film.3gp"); // an older phone's
+    player.film = open("film.3gp");
+    auto const id = cut("-ss 0.9 -c copy", "phone.mp4");
+    EXPECT_EQ(settled(id), "Ready");
+    EXPECT_EQ(card(id).as<card_kind::FfmpegCommand>()->checked->start, CopiedStart::AsAskedFor);
 }
 
 } // namespace

@@ -135,6 +135,15 @@ TEST_F(Cut, KeepsPassagesWhereverTheyLie) {
         auto const arguments = assemble::segments_command(kept, reel, true, true, "kept.mp4").value();
         EXPECT_EQ(made(film, arguments, name + ".mp4", {}, reel), "5 6 12 13 28") << name;
     }
+    // In an old film the first pictures behind a key frame, here the one at 10 s, lean on those before it. Its clock
+    // is a picture late.
+    auto const old = aiselkwin_tests::media("counting.avi", {"-i", counting_film("counting.mkv"), "-c:v",
+                                                             "mpeg4", "-bf", "2", "-q:v", "2", "-g", "250",
+                                                             "-sc_threshold", "1000000000", "-c:a", "copy"});
+    auto const parts = spans({{0, 2000}, {10'000, 12'000}});
+    auto const reel = assemble::reel_of(parts, old, {});
+    auto const arguments = assemble::segments_command(parts, reel, true, true, "kept.mp4").value();
+    EXPECT_TRUE(made(old, arguments, "old.mp4", {}, reel).starts_with("0 1 9 10 11"));
 }
 
 TEST_F(Cut, JoinsFilmsWhoseSoundOrPictureBeginsLate) {
@@ -160,9 +169,10 @@ TEST_F(Cut, JoinsFilmsWhoseSoundOrPictureBeginsLate) {
     for (auto const transition : {Duration(), milliseconds(400)}) {
         auto const command = assemble::build_command({}, films, "joined.mp4", transition);
         ASSERT_TRUE(command);
-        auto const result =
-            made(late_sound, command->command, fmt::format("joined{}.mp4", transition.milliseconds()));
+        auto const name = fmt::format("joined{}.mp4", transition.milliseconds());
+        auto const result = made(late_sound, command->command, name);
         EXPECT_FALSE(result.contains("seen at")) << result;
+        EXPECT_EQ(probe::probe_media_info("ffprobe", folder / name)->pixel_format, "yuv420p"); // any player's
     }
 }
 

@@ -122,6 +122,7 @@ TEST(Probe, TellsTheLengthWhereverItStands) {
                 probe_for_player("ffprobe", c.file); // a busy machine may not find the last packet in time
         ASSERT_TRUE(probe) << c.file;
         EXPECT_NEAR(probe->info.duration.seconds(), 2, 0.05) << c.file;
+        EXPECT_NEAR(probe_with_program("ffprobe", c.file, {})->duration.seconds(), 2, 0.05) << c.file;
         EXPECT_EQ(probe_duration("ffprobe", c.file).has_value(), c.picture.has_value()) << c.file;
         if (c.picture) {
             EXPECT_NEAR(probe_duration("ffprobe", c.file)->seconds(), 2, 0.05) << c.file;

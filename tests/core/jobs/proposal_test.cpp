@@ -39,5 +39,66 @@ TEST(Proposal, ReadsACopiedCutFromItsStart) {
     }
 }
 
+TEST(Proposal, CutsAPartOutBeforeItsFilters) {
+    struct {
+        std::string written, shown;
+    } const cases[] = {
+        {"-ss 2 -t 3 -vf reverse -af areverse",
+         "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -vf reverse -af areverse"},
+        {"-t 3 -vf reverse", "-t 00:00:03.000 -i film.mp4 -vf reverse"},
+        {"-ss 9 -t 2 -vf fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse",
+         "-ss 00:00:09.000 -t 00:00:02.000 -i film.mp4 -vf "
+         "fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse"},
+        {"-i film.mp4 -ss 10 -to 20 -vf setpts=0.5*PTS -af atempo=2",
+         "-ss 00:00:10.000 -t 00:00:10.000 -i film.mp4 -vf setpts=0.5*PTS -af atempo=2"},
+        {"-ss 60 -t 5 -vf fade=t=in:st=0:d=1",
+         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -vf fade=t=in:st=0:d=1"},
+        {"-ss 5 -t 10 -af afade=t=out:st=9:d=1",
+         "-ss 00:00:05.000 -t 00:00:10.000 -i film.mp4 -af afade=t=out:st=9:d=1"},
+        // As they are: with the film's own times, or nothing that counts them.
+        {"-ss 60 -t 5 -vf fade=t=out:st=64:d=1", {}},
+        {"-ss 60 -t 5 -vf subtitles=film.srt,fade=t=in:st=0:d=1", {}},
+        {"-ss 60 -t 5 -vf scale=640:-2", {}},
+        {"-ss 60 -i music.mp3 -t 5 -vf reverse", {}},
+        {"-vf setpts=0.1*PTS -t 10", {}},
+        {"-vf reverse", {}},
+    };
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const film = folder.file("film.mp4");
+    for (auto const& c : cases) {
+        ProposedCommand command{.action = {.arguments = c.written}, .output = "part.mp4"};
+        cut_before_filters(command, film);
+        EXPECT_EQ(command_text(command, film),
+                  "ffmpeg " + (c.shown.empty() ? "-i film.mp4 " + c.written : c.shown) + " part.mp4");
+    }
+}
+
+TEST(Proposal, MakesH264ThatPhonesAndBrowsersPlay) {
+    struct {
+        std::string written, output, film;
+        bool completed;
+    } const cases[] = {
+        {"-vf crop=100:100 -c:v libx264 -crf 20", "crop.mp4", "yuv420p10le", true},
+        {"-i logo.png -filter_complex overlay", "logo.mkv", "yuv422p", true},
+        {"-i b.mp4 -filter_complex xfade=offset=3", "both.mp4", "yuv420p", true},
+        {"-c:v libx264", "film.mp4", "yuvj420p", false},
+        {"-c:v libx265", "film.mp4", "yuv420p10le", false},
+        {"-ss 3 -c copy", "cut.mp4", "yuv420p10le", false},
+        {"-vn -c:a aac", "sound.mp4", "yuv420p10le", false},
+        {"-vf fps=10", "film.gif", "yuv420p10le", false},
+        // As chosen.
+        {"-c:v libx264 -pix_fmt yuv422p", "film.mp4", "yuv422p10le", false},
+        {"-vf scale=640:-2,format=yuv444p", "film.mp4", "yuv422p10le", false},
+        {"-c:v libx264 -profile:v high10", "film.mp4", "yuv420p10le", false},
+        {"-c:v libx264 -qp 0", "film.mp4", "yuv420p10le", false},
+    };
+    for (auto const& c : cases) {
+        ProposedCommand command{.action = {.arguments = c.written}, .output = c.output};
+        make_playable(command, {.pixel_format = c.film});
+        EXPECT_EQ(command.action.arguments, c.written + (c.completed ? " -pix_fmt yuv420p" : ""))
+            << c.written;
+    }
+}
+
 } // namespace
 } // namespace aiselkwin_core::jobs
