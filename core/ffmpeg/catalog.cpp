@@ -3,9 +3,9 @@
 #include "core/base/log.h"
 #include "core/ffmpeg/catalog/listings.h"
 #include "core/process.h"
+#include "core/runtime.h"
 
 #include <algorithm>
-#include <functional>
 
 namespace aiselkwin_core::ffmpeg::catalog {
 
@@ -26,6 +26,47 @@ std::optional<std::string> ask(std::filesystem::path const& ffmpeg, std::vector<
     else
         return std::move(run->stdout_text);
     return std::nullopt;
+}
+
+// Each answer takes little more than loading ffmpeg, so all are asked for at once.
+class Question {
+public:
+    Question(std::filesystem::path const& ffmpeg, std::vector<std::string> arguments)
+        : ask_([ffmpeg, arguments = std::move(arguments)](CancelToken const&) {
+              return ask(ffmpeg, arguments);
+          }),
+          asked_(runtime::spawn_cancellable("ffmpeg-listing", {}, ask_)) {}
+
+    std::optional<std::string> answer() {
+        return asked_ ? asked_->result.receive().value_or(std::nullopt) : ask_({});
+    }
+
+private:
+    using Answer = std::optional<std::string>;
+    std::function<Answer(CancelToken const&)> ask_;
+    std::expected<runtime::CancellableTask<Answer>, ThreadError> asked_;
+};
+
+struct Listing {
+    char const* name;
+    std::vector<Entry> Catalog::*rows;
+    std::function<std::vector<Entry>(std::string_view text)> read;
+};
+
+std::vector<Listing> listings() {
+    auto const under = [](std::string_view header, auto reader) {
+        return [header, reader](std::string_view text) { return reader(text, header); };
+    };
+    return {{"-encoders", &Catalog::encoders, under("Encoders:", parse_codecs)},
+            {"-decoders", &Catalog::decoders, under("Decoders:", parse_codecs)},
+            {"-filters", &Catalog::filters, parse_filters},
+            {"-muxers", &Catalog::muxers, parse_formats},
+            {"-demuxers", &Catalog::demuxers, parse_formats},
+            {"-bsfs", &Catalog::bsfs, under("Bitstream filters:", parse_name_list)},
+            {"-hwaccels", &Catalog::hwaccels, under("Hardware acceleration methods:", parse_name_list)},
+            {"-pix_fmts", &Catalog::pix_fmts, parse_pix_fmts},
+            {"-protocols", &Catalog::protocols, parse_protocols},
+            {"-buildconf", &Catalog::buildconf, parse_buildconf}};
 }
 
 } // namespace
@@ -49,28 +90,23 @@ std::optional<bool> Catalog::option_takes_value(std::string_view name) const {
 }
 
 BuiltCatalog build_catalog(std::filesystem::path const& ffmpeg) {
+    Question help(ffmpeg, {"-h", "full"});
+    std::vector<std::pair<Listing, Question>> asked;
+    for (auto const& listing : listings())
+        asked.emplace_back(listing, Question(ffmpeg, {listing.name}));
+
     BuiltCatalog built;
     auto& catalog = built.catalog;
-    if (auto const help = ask(ffmpeg, {"-h", "full"})) {
-        catalog.options = parse_help_full(*help);
+    if (auto const text = help.answer()) {
+        catalog.options = parse_help_full(*text);
         built.options_read = !catalog.options.empty();
         if (!built.options_read) logger.warn("ffmpeg -h full listed no option");
     }
-    auto const read = [&](char const* listing, auto const& reader, auto... header) {
-        auto const text = ask(ffmpeg, {listing});
+    for (auto& [listing, question] : asked) {
+        auto const text = question.answer();
         built.listings_read &= text.has_value();
-        return text ? reader(*text, header...) : std::vector<Entry>();
-    };
-    catalog.encoders = read("-encoders", parse_codecs, "Encoders:");
-    catalog.decoders = read("-decoders", parse_codecs, "Decoders:");
-    catalog.filters = read("-filters", parse_filters);
-    catalog.muxers = read("-muxers", parse_formats);
-    catalog.demuxers = read("-demuxers", parse_formats);
-    catalog.bsfs = read("-bsfs", parse_name_list, "Bitstream filters:");
-    catalog.hwaccels = read("-hwaccels", parse_name_list, "Hardware acceleration methods:");
-    catalog.pix_fmts = read("-pix_fmts", parse_pix_fmts);
-    catalog.protocols = read("-protocols", parse_protocols);
-    catalog.buildconf = read("-buildconf", parse_buildconf);
+        if (text) catalog.*listing.rows = listing.read(*text);
+    }
     return built;
 }
 

@@ -56,7 +56,7 @@ struct BuiltCatalog {
     bool options_read = false; // without them no command can be judged, so the catalogue is not worth keeping
     bool listings_read = true; // false when one failed, perhaps only since the machine was busy
 };
-// Runs ffmpeg eleven times, which takes a second or so, and at the worst eleven times 15 seconds.
+// Runs ffmpeg eleven times at once, which takes a part of a second, and at the worst 15 seconds.
 BuiltCatalog build_catalog(std::filesystem::path const& ffmpeg);
 
 // The catalogue kept in the folder while the executable is provably the same file, else a new one, which is
