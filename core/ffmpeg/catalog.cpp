@@ -6,6 +6,7 @@
 #include "core/runtime.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace aiselkwin_core::ffmpeg::catalog {
 
