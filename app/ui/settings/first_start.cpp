@@ -196,9 +196,8 @@ void FirstStart::go_on(bool by_keyboard) {
     page_->by_keyboard = by_keyboard;
     switch (page_->step) {
     case Step::Provider:
-        if (std::ranges::find(page_->imported, page_->provider) == page_->imported.end()) {
+        if (std::ranges::find(page_->imported, page_->provider) == page_->imported.end())
             return go_to(Step::Key);
-        }
         store_->change([&](auto& settings) { settings.active_provider = page_->provider->id; });
         page_->model = model_of(*page_->provider, store_->now().provider_models);
         return go_to(Step::Examples);
