@@ -55,7 +55,8 @@ Arguments confined_picture(std::filesystem::path const& file, Arguments const& o
 Arguments input_to_come(Arguments const& options) {
     Arguments arguments{"-protocol_whitelist", "file,pipe", "-format_whitelist", "concat,mov,matroska"};
     append(arguments, options);
-    append(arguments, {"-f", "concat", "-safe", "0", "-i", "pipe:0"});
+    // ffmpeg looks into the film that the list names, and need not look into the list, too.
+    append(arguments, {"-probesize", "32", "-f", "concat", "-safe", "0", "-i", "pipe:0"});
     return arguments;
 }
 

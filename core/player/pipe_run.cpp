@@ -33,8 +33,13 @@ std::string text_of(platform::Ending const& ending) {
 } // namespace
 
 process::Command command(std::filesystem::path const& ffmpeg, std::vector<std::string> arguments) {
+    // Left alone, the C library fetches the memory for each picture anew, in small pages: before the first one
+    // shows, that takes longer than decoding. Another C library ignores this.
+    constexpr char large_pieces[] = "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=33554432:"
+                                    "glibc.malloc.mmap_threshold=33554432";
     return {.program = ffmpeg,
             .arguments = std::move(arguments),
+            .environment = {{"GLIBC_TUNABLES", large_pieces}},
             .output = process::Stream::Pipe,
             .error = process::Stream::Pipe};
 }
