@@ -195,13 +195,14 @@ std::expected<FfmpegLocation, LocateError> find_ffmpeg(FfmpegSearch const& where
     return search->found;
 }
 
-std::optional<fs::path> likely_ffprobe(FfmpegSearch const& search) {
+std::optional<FfmpegLocation> likely_location(FfmpegSearch const& search) {
     for (auto const& folder : candidates(search)) {
         std::error_code error;
-        auto const ffprobe = folder / executable_name(ExecutableRole::Ffprobe);
-        if (fs::is_regular_file(folder / executable_name(ExecutableRole::Ffmpeg), error) &&
-            fs::is_regular_file(ffprobe, error))
-            return ffprobe;
+        FfmpegLocation location{.ffmpeg = folder / executable_name(ExecutableRole::Ffmpeg),
+                                .ffprobe = folder / executable_name(ExecutableRole::Ffprobe),
+                                .version = {}};
+        if (fs::is_regular_file(location.ffmpeg, error) && fs::is_regular_file(location.ffprobe, error))
+            return location;
     }
     return std::nullopt;
 }

@@ -60,8 +60,8 @@ std::string text_of(LocateError const& error);
 FfmpegSearch search_folders(std::optional<std::filesystem::path> settings_folder = {},
                             std::vector<std::filesystem::path> extra_folders = {});
 [[nodiscard]] std::expected<FfmpegLocation, LocateError> find_ffmpeg(FfmpegSearch const& search);
-// The ffprobe that it will most likely settle on, told at once since nothing is started.
-std::optional<std::filesystem::path> likely_ffprobe(FfmpegSearch const& search);
+// What it will most likely settle on, told at once since nothing is started: the version is not known yet.
+std::optional<FfmpegLocation> likely_location(FfmpegSearch const& search);
 
 // The version word of the banner that `-version` prints; none when this is not the program of that name.
 std::optional<std::string> read_version(std::filesystem::path const& executable, std::string_view name,

@@ -102,10 +102,10 @@ PictureOrder PlayerController::attach_sound(SoundLink link) {
     if (!media_.has_sound) return KeepPictures{};
     sound_ = std::move(link);
     tell_sound();
-    if (is<Ready>()) { // the first picture is on its way, and needs no other decoder
+    if (is<Ready>() || is<Seeking>()) { // a picture is on its way, and needs no other decoder
         sound_->clock().wanted_generation = generation_;
         begin_sound();
-        start_sound();
+        if (is<Ready>() || wants_to_play()) start_sound();
         return KeepPictures{};
     }
     if (!is<Ended>()) return restart();

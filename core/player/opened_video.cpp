@@ -45,15 +45,15 @@ std::optional<ffmpeg::locate::FfmpegLocation> search_and_probe(opening::Question
     auto const thread = start_thread("ffmpeg-search", [sender = std::move(sender), search] {
         sender.send(ffmpeg::locate::find_ffmpeg(search));
     });
-    auto const likely = ffmpeg::locate::likely_ffprobe(search);
-    if (thread && likely) probe = ffmpeg::probe::probe_for_player(*likely, question.video);
+    auto const likely = ffmpeg::locate::likely_location(search);
+    if (thread && likely) probe = ffmpeg::probe::probe_for_player(likely->ffprobe, question.video);
     auto found = thread ? answer.receive() : std::nullopt;
     if (!found) found = ffmpeg::locate::find_ffmpeg(search);
     if (!*found) {
         logger.warn("no ffmpeg to open a video ({})", ffmpeg::locate::text_of(found->error()));
         return std::nullopt;
     }
-    if (likely != (*found)->ffprobe) probe.reset();
+    if (!likely || likely->ffprobe != (*found)->ffprobe) probe.reset();
     return **std::move(found);
 }
 

@@ -2,23 +2,50 @@
 
 #include "core/base/thread.h"
 
-#include <algorithm>
-#include <cmath>
-
 namespace aiselkwin_core::player {
 
 namespace {
 
-std::optional<FirstPictures> start_pictures(OpenedVideo const& film, Duration from, OpeningAhead::Area area) {
+// Decodes while ffprobe looks into the film.
+struct Early {
+    VideoPipeRequest request;
+    VideoPipe pipe;
+};
+
+std::optional<Early> start_early(opening::Question const& question, Duration from, VideoPipe::Room room) {
+    auto const search = ffmpeg::locate::search_folders(question.ffmpeg_folder);
+    auto const likely = ffmpeg::locate::likely_location(search);
+    if (!likely) return std::nullopt;
+    VideoPipeRequest request{.ffmpeg = likely->ffmpeg,
+                             .source = question.video,
+                             .start = from,
+                             .decoder_threads = video_pipe::threads_for(0, 0, {})};
+    auto pipe = VideoPipe::start_unseen(request, room);
+    if (!pipe) return std::nullopt;
+    return Early{.request = std::move(request), .pipe = std::move(*pipe)};
+}
+
+bool serves(Early const& early, OpenedVideo const& film, VideoPipeRequest const& wanted) {
+    auto const& [request, pipe] = early;
+    return film.is_plain && request.ffmpeg == wanted.ffmpeg && request.start == wanted.start &&
+           request.decoder_threads == wanted.decoder_threads;
+}
+
+std::optional<FirstPictures> start_pictures(OpenedVideo const& film, Duration from, VideoPipe::Room room,
+                                            std::optional<Early> early) {
     auto const shape = ffmpeg::probe::display_size(film.media);
     if (shape.width == 0 || shape.height == 0) return std::nullopt;
-    double const scale = std::min(1. * area.width / shape.width, 1. * area.height / shape.height);
-    auto const even = [&](std::uint32_t side) { return static_cast<std::uint32_t>(side * scale) / 2 * 2; };
+    auto const size = video_pipe::fitted(shape.width, shape.height, room);
     auto request = pictures_of(film.media, film.ffmpeg.ffmpeg);
-    request.width = even(shape.width);
-    request.height = even(shape.height);
+    request.width = size.width;
+    request.height = size.height;
     auto const first = video_frame::first_from(from, request.frame_rate);
     request.start = milliseconds(video_frame::start_of(first, request.frame_rate).milliseconds());
+    if (early && serves(*early, film, request)) {
+        early->pipe.go(request);
+        return FirstPictures{.request = std::move(request), .pipe = std::move(early->pipe)};
+    }
+    early.reset(); // the machine is needed
     auto pipe = VideoPipe::start(request, PictureFormat::Yuv420p);
     if (!pipe) return std::nullopt;
     return FirstPictures{.request = std::move(request), .pipe = std::move(*pipe)};
@@ -26,18 +53,19 @@ std::optional<FirstPictures> start_pictures(OpenedVideo const& film, Duration fr
 
 } // namespace
 
-OpeningAhead::OpeningAhead(opening::Question question, Duration from, Area area)
+OpeningAhead::OpeningAhead(opening::Question question, Duration from, VideoPipe::Room room)
     : question_(std::move(question)) {
     auto [progress, is_there] = channel<opening::IsThere>();
     auto [answer, found] = channel<Found>();
     is_there_ = std::move(is_there);
     found_ = std::move(found);
     // Without this thread the film opens as any other.
-    (void)start_thread("player-ahead", [question = question_, from, area, progress = std::move(progress),
+    (void)start_thread("player-ahead", [question = question_, from, room, progress = std::move(progress),
                                         answer = std::move(answer)] {
+        auto early = start_early(question, from, room);
         Found result{.answer = opening::open(question, progress)};
         if (auto const* const film = std::get_if<std::shared_ptr<OpenedVideo const>>(&result.answer))
-            result.pictures = start_pictures(**film, from, area);
+            result.pictures = start_pictures(**film, from, room, std::move(early));
         answer.send(std::move(result));
     });
 }

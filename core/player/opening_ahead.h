@@ -1,7 +1,7 @@
 #pragma once
 
-// The program's start with a film. Looking into it needs no window, and the first decoder only a guess at the
-// size in which the window will show it: both go on while the window is being made.
+// The program's start with a film. Looking into it needs no window, and the first decoder neither that nor what
+// is found, only a guess at the size in which the window will show it: all three begin at the same time.
 
 #include "core/player/opened_video.h"
 
@@ -14,11 +14,7 @@ struct FirstPictures {
 
 class OpeningAhead {
 public:
-    struct Area { // for the picture
-        std::uint32_t width = 0;
-        std::uint32_t height = 0;
-    };
-    OpeningAhead(opening::Question question, Duration from, Area area);
+    OpeningAhead(opening::Question question, Duration from, VideoPipe::Room room);
 
     [[nodiscard]] std::filesystem::path const& video() const { return question_.video; }
     // What opening::open answers, and how it reports: waits for it, once.

@@ -2,6 +2,7 @@
 
 #include "core/base/numbers.h"
 #include "core/base/result.h"
+#include "core/base/text.h"
 #include "core/base/thread.h"
 #include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/lead_in.h"
@@ -9,6 +10,10 @@
 #include "core/player/pipe_run.h"
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cmath>
+#include <functional>
 #include <thread>
 
 namespace aiselkwin_core::player {
@@ -17,6 +22,8 @@ namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::player::video_pipe"};
 constexpr std::size_t waiting_pictures = 4;
+
+using Deliver = std::function<void(VideoFrame)>;
 
 std::string_view name_of(PictureFormat format) {
     return format == PictureFormat::Rgba ? "rgba" : "yuv420p";
@@ -31,7 +38,7 @@ std::optional<std::size_t> bytes_of(PictureFormat format, std::uint32_t width, s
     return points + points / 2;
 }
 
-// False at the end of the stream, also when it comes in the middle of a picture.
+// False at the end of the stream, also when it comes in the middle.
 std::expected<bool, process::SystemError> fill(std::span<std::byte> buffer,
                                                platform::Descriptor const& from) {
     while (!buffer.empty()) {
@@ -42,12 +49,14 @@ std::expected<bool, process::SystemError> fill(std::span<std::byte> buffer,
     return true;
 }
 
+// `mark` takes what comes before each of them.
 std::expected<void, process::SystemError> read_pictures(platform::Descriptor const& from, std::size_t size,
                                                         VideoPipeRequest const& request, PictureFormat format,
-                                                        auto const& deliver) {
+                                                        Deliver const& deliver,
+                                                        std::span<std::byte> mark = {}) {
     for (std::uint64_t number = 0;; ++number) {
         PixelBuffer pixels(size);
-        if (!TRY(fill(pixels.bytes(), from))) return {};
+        if (!TRY(fill(mark, from)) || !TRY(fill(pixels.bytes(), from))) return {};
         deliver(VideoFrame{.pixels = std::move(pixels),
                            .format = format,
                            .matrix = request.matrix,
@@ -58,9 +67,35 @@ std::expected<void, process::SystemError> read_pictures(platform::Descriptor con
     }
 }
 
+// "YUV4MPEG2 W960 H540 F25:1 Ip …"
+bool announces(std::string_view header, VideoPipeRequest const& wanted) {
+    auto const size = fmt::format("YUV4MPEG2 W{} H{} F", wanted.width, wanted.height);
+    if (!header.starts_with(size)) return false;
+    auto const rate = text::split_once(text::first_word(header.substr(size.size())), ":");
+    auto const pictures = rate ? numbers::parse<double>(rate->first) : std::nullopt;
+    auto const seconds = rate ? numbers::parse<double>(rate->second) : std::nullopt;
+    if (!pictures || !seconds) return false;
+    constexpr double same = 1e-7; // not a picture apart in ten hours
+    auto const& [numerator, denominator] = wanted.frame_rate;
+    return std::abs(*pictures * denominator / (*seconds * numerator) - 1) < same;
+}
+
+// As an ffmpeg delivers them that was started early. Others than those that are wanted now are an error.
+std::expected<void, process::SystemError> read_early_pictures(platform::Descriptor const& from,
+                                                              std::size_t size,
+                                                              VideoPipeRequest const& request,
+                                                              Deliver const& deliver) {
+    std::string header;
+    for (std::byte letter{}; letter != std::byte('\n'); header.push_back(static_cast<char>(letter)))
+        if (!TRY(fill(std::span(&letter, 1), from))) return {};
+    if (!announces(header, request)) return std::unexpected(process::SystemError{EBADMSG});
+    std::array<std::byte, std::string_view("FRAME\n").size()> mark;
+    return read_pictures(from, size, request, PictureFormat::Yuv420p, deliver, mark);
+}
+
 // Until the last picture. What went wrong, if anything did.
-std::optional<std::string> decode(VideoPipeRequest const& request, PictureFormat format, auto const& deliver,
-                                  CancelToken const& stop) {
+std::optional<std::string> decode(VideoPipeRequest const& request, PictureFormat format,
+                                  Deliver const& deliver, CancelToken const& stop) {
     auto const size = bytes_of(format, request.width, request.height);
     if (!size || request.frame_rate.numerator == 0)
         return fmt::format("no {} picture of {}x{} pixels", name_of(format), request.width, request.height);
@@ -73,21 +108,23 @@ std::optional<std::string> decode(VideoPipeRequest const& request, PictureFormat
         [&](auto const& output) { return read_pictures(output, *size, request, format, deliver); }, stop);
 }
 
-// The same by an ffmpeg that has loaded meanwhile. One that cannot do it, since it is too old or the film's name
-// too strange, has lost nothing but that.
-std::optional<std::string> decode_when_told(Receiver<Duration>& place, VideoPipeRequest request,
-                                            PictureFormat format, auto const& deliver,
-                                            CancelToken const& stop) {
-    auto command = pipe_run::command(request.ffmpeg, video_pipe::build_waiting_command(request, format));
-    command.input = process::Stream::Pipe;
+// Tells an ffmpeg that waits for it which film it reads, and from where.
+bool send_off(platform::Descriptor& input, VideoPipeRequest const& request) {
+    auto const text = ffmpeg::input_that_came(request.source, pipe_run::seconds_text(request.start));
+    if (!text || !platform::write_all(input, std::as_bytes(std::span(*text)))) return false;
+    input.close();
+    return true;
+}
+
+// The same by an ffmpeg that was started before the request was known. One that cannot do it, since it is too
+// old, the film's name too strange or its pictures others than expected, has lost nothing but that.
+std::optional<std::string> decode_when_told(Receiver<VideoPipeRequest>& told, process::Command const& command,
+                                            Deliver const& deliver, CancelToken const& stop) {
     auto child = process::spawn_child(command);
-    auto const told = place.receive(stop);
-    if (!told) return std::nullopt;
-    request.start = *told;
-    auto const size = bytes_of(format, request.width, request.height);
-    auto const input = ffmpeg::input_that_came(request.source, pipe_run::seconds_text(request.start));
-    if (child && size && input && platform::write_all(child->input, std::as_bytes(std::span(*input)))) {
-        child->input.close();
+    auto const request = told.receive(stop);
+    if (!request) return std::nullopt;
+    auto const size = bytes_of(PictureFormat::Yuv420p, request->width, request->height);
+    if (child && size && (!child->input || send_off(child->input, *request))) {
         bool delivered = false;
         auto const pass_on = [&](VideoFrame picture) {
             delivered = true;
@@ -95,10 +132,10 @@ std::optional<std::string> decode_when_told(Receiver<Duration>& place, VideoPipe
         };
         auto failed = pipe_run::read_to_end(
             std::move(*child), "pictures",
-            [&](auto const& output) { return read_pictures(output, *size, request, format, pass_on); }, stop);
+            [&](auto const& output) { return read_early_pictures(output, *size, *request, pass_on); }, stop);
         if (!failed || delivered) return failed;
     }
-    return decode(request, format, deliver, stop);
+    return decode(*request, PictureFormat::Yuv420p, deliver, stop);
 }
 
 } // namespace
@@ -119,21 +156,30 @@ struct VideoPipe::Shared {
     }
 };
 
+struct VideoPipe::Decoding {
+    std::move_only_function<std::optional<std::string>(Deliver const&, CancelToken const&)> run;
+};
+
 std::expected<VideoPipe, ThreadError> VideoPipe::start(VideoPipeRequest request, PictureFormat format,
                                                        Wake wake) {
-    return run(std::move(request), format, std::move(wake), {});
+    return run({[request = std::move(request), format](Deliver const& deliver, CancelToken const& stop) {
+                   return decode(request, format, deliver, stop);
+               }},
+               std::move(wake));
 }
 
-std::expected<VideoPipe, ThreadError> VideoPipe::stand_by(VideoPipeRequest request, PictureFormat format,
-                                                          Wake wake) {
-    auto [told, place] = channel<Duration>();
-    auto pipe = run(std::move(request), format, std::move(wake), std::move(place));
-    if (pipe) pipe->place_ = std::move(told);
-    return pipe;
+std::expected<VideoPipe, ThreadError> VideoPipe::stand_by(VideoPipeRequest const& request, Wake wake) {
+    auto command = pipe_run::command(request.ffmpeg, video_pipe::build_waiting_command(request));
+    command.input = process::Stream::Pipe;
+    return run_early(std::move(command), std::move(wake));
 }
 
-void VideoPipe::go(Duration start) {
-    std::exchange(place_, {}).send(start);
+std::expected<VideoPipe, ThreadError> VideoPipe::start_unseen(VideoPipeRequest const& request, Room room) {
+    return run_early(pipe_run::command(request.ffmpeg, video_pipe::build_unseen_command(request, room)), {});
+}
+
+void VideoPipe::go(VideoPipeRequest request) {
+    std::exchange(request_, {}).send(std::move(request));
 }
 
 void VideoPipe::wake_instead(Wake wake) {
@@ -141,16 +187,25 @@ void VideoPipe::wake_instead(Wake wake) {
     shared_->wake = std::move(wake);
 }
 
-std::expected<VideoPipe, ThreadError> VideoPipe::run(VideoPipeRequest request, PictureFormat format,
-                                                     Wake wake, Receiver<Duration> place) {
+std::expected<VideoPipe, ThreadError> VideoPipe::run_early(process::Command command, Wake wake) {
+    auto [sender, told] = channel<VideoPipeRequest>();
+    auto pipe = run({[command = std::move(command), told = std::move(told)](Deliver const& deliver,
+                                                                            CancelToken const& stop) mutable {
+                        return decode_when_told(told, command, deliver, stop);
+                    }},
+                    std::move(wake));
+    if (pipe) pipe->request_ = std::move(sender);
+    return pipe;
+}
+
+std::expected<VideoPipe, ThreadError> VideoPipe::run(Decoding decoding, Wake wake) {
     VideoPipe pipe(std::make_shared<Shared>());
     pipe.shared_->wake = std::move(wake);
     auto [sender, receiver] = channel<VideoFrame>({}, waiting_pictures);
     pipe.pictures_ = std::move(receiver);
     auto const thread =
-        start_thread("video-pipe", [request = std::move(request), format, place = std::move(place),
-                                    pictures = std::move(sender), shared = pipe.shared_,
-                                    stop = pipe.stop_.get_token()]() mutable {
+        start_thread("video-pipe", [decoding = std::move(decoding), pictures = std::move(sender),
+                                    shared = pipe.shared_, stop = pipe.stop_.get_token()]() mutable {
             struct Finish { // however this thread ends: the window waits for another picture, or for the end
                 Sender<VideoFrame>& pictures;
                 Shared& shared;
@@ -164,8 +219,7 @@ std::expected<VideoPipe, ThreadError> VideoPipe::run(VideoPipeRequest request, P
                 if (!pictures.send(std::move(picture), stop)) throw Cancelled{};
                 if (shared->hungry.exchange(false)) shared->wake_window();
             };
-            if (auto failed = place ? decode_when_told(place, std::move(request), format, deliver, stop)
-                                    : decode(request, format, deliver, stop))
+            if (auto failed = decoding.run(deliver, stop))
                 shared->failure.report(logger, "video", std::move(*failed));
         });
     if (!thread) return std::unexpected(thread.error());
@@ -175,7 +229,7 @@ std::expected<VideoPipe, ThreadError> VideoPipe::run(VideoPipeRequest request, P
 VideoPipe& VideoPipe::operator=(VideoPipe&& other) noexcept {
     std::swap(shared_, other.shared_);
     std::swap(pictures_, other.pictures_);
-    std::swap(place_, other.place_);
+    std::swap(request_, other.request_);
     std::swap(stop_, other.stop_);
     return *this;
 }
@@ -230,11 +284,15 @@ Seek seek_before(VideoPipeRequest const& request) {
 // Lets each decoded picture through once, beginning with the first one. Its stream may begin a part of a
 // picture later than its file, by the sound encoder's delay; the rate's filter, which rounds to the nearest
 // picture, would then double some and drop others.
+std::string steady_rate(std::string_view pictures_per_second, std::string_view rate) {
+    constexpr double tolerance = 0.125; // of a picture, for containers that round their times
+    return fmt::format("setpts=PTS-(mod(STARTT+{1}/{0}\\,1/{0})-{1}/{0})/TB,fps={2}:start_time=0",
+                       pictures_per_second, tolerance, rate);
+}
+
 std::string steady_rate(FrameRate rate) {
-    auto const picture = static_cast<double>(rate.denominator) / rate.numerator;
-    auto const tolerance = picture / 8; // for containers that round their times
-    return fmt::format("setpts=PTS-(mod(STARTT+{0:.6f}\\,{1:.6f})-{0:.6f})/TB,fps={2}/{3}:start_time=0",
-                       tolerance, picture, rate.numerator, rate.denominator);
+    auto const text = fmt::format("{}/{}", rate.numerator, rate.denominator);
+    return steady_rate(fmt::format("({})", text), text);
 }
 
 // The subtitles come from a second opening of the film that begins up to ten seconds earlier, so that a
@@ -290,46 +348,80 @@ std::uint32_t threads_for(std::uint32_t width, std::uint32_t height, FrameRate r
 namespace {
 
 // What becomes of the pictures of an input that begins at the right place, once `cut` has been taken from it.
-Arguments picture_output(VideoPipeRequest const& request, PictureFormat format, std::string const& cut) {
-    auto const rate = steady_rate(request.frame_rate);
-    auto const size = fmt::format("{}x{}", request.width, request.height);
-    Arguments arguments{"-an", "-sn", "-vf"};
-    if (format == PictureFormat::Yuv420p)
-        arguments.push_back(fmt::format("{}{},scale={}:out_range=tv", cut, rate, size));
-    else
-        append(arguments, Arguments{cut + rate, "-s", size});
-    return arguments;
+Arguments picture_output(std::string const& cut, std::string const& rate, std::string const& size) {
+    return {"-an", "-sn", "-vf", fmt::format("{}{},scale={}:out_range=tv", cut, rate, size)};
+}
+
+std::string size_of(VideoPipeRequest const& request) {
+    return fmt::format("{}x{}", request.width, request.height);
 }
 
 Arguments raw_pictures(PictureFormat format) {
     return {"-f", "rawvideo", "-pix_fmt", std::string(name_of(format)), "pipe:1"};
 }
 
+// The film from the request's place on, and what has to be cut from it before that.
+struct Input {
+    Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error"};
+    std::string cut;
+};
+
+Input input_from(VideoPipeRequest const& request) {
+    Input input;
+    auto const seek = seek_before(request);
+    if (!seek.drop.is_zero())
+        input.cut = fmt::format("trim=start={0},setpts=PTS-{0}/TB,", pipe_run::seconds_text(seek.drop));
+    Arguments options{"-threads", std::to_string(request.decoder_threads)};
+    append(options, pipe_run::seek_option(seek.to));
+    append(input.arguments, ffmpeg::confined_input(request.source, options));
+    return input;
+}
+
+// With a line that tells their size and rate.
+Arguments told_pictures() {
+    return {"-f", "yuv4mpegpipe", "-pix_fmt", "yuv420p", "pipe:1"};
+}
+
 } // namespace
 
-std::vector<std::string> build_waiting_command(VideoPipeRequest const& request, PictureFormat format) {
+std::vector<std::string> build_waiting_command(VideoPipeRequest const& request) {
     Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error", "-copyts"};
     append(arguments, ffmpeg::input_to_come({"-threads", std::to_string(request.decoder_threads)}));
-    append(arguments, picture_output(request, format, "trim=start=0,")); // the place itself is at zero
-    append(arguments, raw_pictures(format));
+    append(arguments, picture_output("trim=start=0,", // the place itself is at zero
+                                     steady_rate(request.frame_rate), size_of(request)));
+    append(arguments, told_pictures());
+    return arguments;
+}
+
+VideoPipe::Room fitted(std::uint32_t width, std::uint32_t height, VideoPipe::Room room) {
+    double const scale = std::min(1. * room.width / width, 1. * room.height / height);
+    auto const even = [&](std::uint32_t side) { return static_cast<std::uint32_t>(side * scale) / 2 * 2; };
+    return {.width = even(width), .height = even(height)};
+}
+
+std::vector<std::string> build_unseen_command(VideoPipeRequest const& request, VideoPipe::Room room) {
+    constexpr std::string_view width = "round(iw*sar)", height = "ih";
+    auto const even = [&](std::string_view side) { // as `fitted` does
+        return fmt::format("trunc({}*min({}/{}\\,{}/{})/2)*2", side, room.width, width, room.height, height);
+    };
+    auto [arguments, cut] = input_from(request);
+    append(arguments, picture_output(cut, steady_rate("FR", "source_fps"),
+                                     fmt::format("{}:{}", even(width), even(height))));
+    append(arguments, told_pictures());
     return arguments;
 }
 
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format) {
-    auto const seek = seek_before(request);
-    auto const cut = seek.drop.is_zero() ? std::string()
-                                         : fmt::format("trim=start={0},setpts=PTS-{0}/TB,",
-                                                       pipe_run::seconds_text(seek.drop));
-    Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error"};
-    Arguments options{"-threads", std::to_string(request.decoder_threads)};
-    append(options, pipe_run::seek_option(seek.to));
-    append(arguments, ffmpeg::confined_input(request.source, options));
+    auto [arguments, cut] = input_from(request);
+    auto const rate = steady_rate(request.frame_rate);
     if (request.overlay_subtitle)
         append_overlay(arguments, request, *request.overlay_subtitle, cut,
-                       fmt::format("{},scale={}x{}{}", steady_rate(request.frame_rate), request.width,
-                                   request.height, format == PictureFormat::Yuv420p ? ":out_range=tv" : ""));
+                       fmt::format("{},scale={}{}", rate, size_of(request),
+                                   format == PictureFormat::Yuv420p ? ":out_range=tv" : ""));
+    else if (format == PictureFormat::Yuv420p)
+        append(arguments, picture_output(cut, rate, size_of(request)));
     else
-        append(arguments, picture_output(request, format, cut));
+        append(arguments, Arguments{"-an", "-sn", "-vf", cut + rate, "-s", size_of(request)});
     append(arguments, raw_pictures(format));
     append_null_outputs(arguments, request);
     return arguments;

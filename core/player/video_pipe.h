@@ -9,6 +9,7 @@
 #include "core/base/duration.h"
 #include "core/base/thread.h"
 #include "core/player/video_frame.h"
+#include "core/process.h"
 
 #include <cstdint>
 #include <expected>
@@ -39,11 +40,20 @@ public:
     // Pictures of planes need an even width and height. The window is woken when it found nothing before.
     [[nodiscard]] static std::expected<VideoPipe, ThreadError> start(VideoPipeRequest request,
                                                                      PictureFormat format, Wake wake = {});
-    // Half of a seek goes into loading ffmpeg. This one loads before anybody knows where it will begin, and waits.
+    // Most of a seek goes into loading ffmpeg. This one loads before anybody knows where it will begin, and waits.
     // Only for a plain film (OpenedVideo::is_plain) without burnt-in subtitles.
-    [[nodiscard]] static std::expected<VideoPipe, ThreadError> stand_by(VideoPipeRequest request,
-                                                                        PictureFormat format, Wake wake = {});
-    void go(Duration start); // once
+    [[nodiscard]] static std::expected<VideoPipe, ThreadError> stand_by(VideoPipeRequest const& request,
+                                                                        Wake wake = {});
+    // This one decodes while ffprobe still looks into the film, and makes its pictures fit a room. If they are not
+    // what is then wanted, the film is decoded anew. Only the request's place, threads and files count.
+    struct Room {
+        std::uint32_t width = 0;
+        std::uint32_t height = 0;
+    };
+    [[nodiscard]] static std::expected<VideoPipe, ThreadError> start_unseen(VideoPipeRequest const& request,
+                                                                            Room room);
+    // Tells either of them, once, what it is to deliver.
+    void go(VideoPipeRequest request);
 
     VideoPipe(VideoPipe&&) noexcept = default;
     VideoPipe& operator=(VideoPipe&& other) noexcept;
@@ -59,12 +69,13 @@ public:
 
 private:
     struct Shared;
+    struct Decoding;
     explicit VideoPipe(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
-    static std::expected<VideoPipe, ThreadError> run(VideoPipeRequest request, PictureFormat format,
-                                                     Wake wake, Receiver<Duration> place);
+    static std::expected<VideoPipe, ThreadError> run(Decoding decoding, Wake wake);
+    static std::expected<VideoPipe, ThreadError> run_early(process::Command command, Wake wake);
     std::shared_ptr<Shared> shared_;
     Receiver<VideoFrame> pictures_;
-    Sender<Duration> place_; // of one that stands by
+    Sender<VideoPipeRequest> request_; // of one that was started before it
     CancelFlag stop_;
 };
 
@@ -74,8 +85,12 @@ namespace video_pipe {
 // comes out only once each of them has one to work on.
 std::uint32_t threads_for(std::uint32_t width, std::uint32_t height, FrameRate rate);
 
+// The size of a film that fills the room without being distorted, in even numbers.
+VideoPipe::Room fitted(std::uint32_t width, std::uint32_t height, VideoPipe::Room room);
+
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format);
-std::vector<std::string> build_waiting_command(VideoPipeRequest const& request, PictureFormat format);
+std::vector<std::string> build_waiting_command(VideoPipeRequest const& request);
+std::vector<std::string> build_unseen_command(VideoPipeRequest const& request, VideoPipe::Room room);
 
 } // namespace video_pipe
 

@@ -67,7 +67,7 @@ void Playback::obey(player::PictureOrder const& order) {
     request_.start = start->from;
     request_.tag = start->generation;
     if (auto spare = std::exchange(spare_, std::nullopt)) {
-        spare->go(start->from);
+        spare->go(request_);
         pipe_ = std::move(*spare);
     } else if (auto pipe = player::VideoPipe::start(request_, player::PictureFormat::Yuv420p, wake_)) {
         pipe_ = std::move(*pipe);
@@ -80,8 +80,7 @@ void Playback::obey(player::PictureOrder const& order) {
 void Playback::stand_by() {
     if (spare_ || !is_plain_ || request_.overlay_subtitle || !size_ || failure_) return;
     if (!controller_.shown() || controller_.is<player::Seeking>()) return;
-    if (auto pipe = player::VideoPipe::stand_by(request_, player::PictureFormat::Yuv420p, wake_))
-        spare_ = std::move(*pipe);
+    if (auto pipe = player::VideoPipe::stand_by(request_, wake_)) spare_ = std::move(*pipe);
 }
 
 // In pixels, within what the graphics card can show, and even, since two points share a colour.

@@ -113,11 +113,15 @@ TEST(Controller, ALateSoundDeviceGoesOnWhereThePictureEnded) {
 TEST(Controller, ASoundDeviceThatOpensDuringTheStartKeepsTheFirstPicture) {
     auto media = silent(seconds(10));
     media.has_sound = true;
-    Stage stage(media);
-    auto const sound = sound_feed::connect();
-    EXPECT_TRUE(std::holds_alternative<KeepPictures>(stage.controller.attach_sound(sound.link)));
-    EXPECT_EQ(sound.link.clock().wanted_generation, stage.feed.generation);
-    EXPECT_TRUE(stage.pass(0));
+    for (std::uint64_t const from : {0, 5}) { // where the film was left
+        Stage stage(media);
+        if (from > 0) stage.obey(stage.controller.seek(seconds(from)));
+        auto const sound = sound_feed::connect();
+        EXPECT_TRUE(std::holds_alternative<KeepPictures>(stage.controller.attach_sound(sound.link)));
+        EXPECT_EQ(sound.link.clock().wanted_generation, stage.feed.generation);
+        EXPECT_TRUE(stage.pass(0));
+        EXPECT_EQ(stage.controller.shown()->pts, seconds(from));
+    }
 }
 
 // A key that is held down: a decoder that is on its way arrives before another one starts.

@@ -105,13 +105,57 @@ TEST(VideoPipe, StandsByForItsPosition) {
         std::filesystem::copy_file(made, film);
         for (int const picture : {0, 1, 20, 59, 180}) {
             auto const start = milliseconds(static_cast<std::uint64_t>(picture) * 40);
-            auto pipe = VideoPipe::stand_by(request_for("ffmpeg", film), PictureFormat::Yuv420p);
+            auto request = request_for("ffmpeg", film);
+            auto pipe = VideoPipe::stand_by(request);
             ASSERT_TRUE(pipe);
-            pipe->go(start);
+            request.start = start;
+            pipe->go(request);
             EXPECT_EQ(numbers_of(std::move(pipe), 3), first_pictures(film, start, {25, 1}, 3))
                 << name << picture;
         }
     }
+}
+
+// The pictures come before anybody has asked how large they are, how many a second and how they lie.
+TEST(VideoPipe, BeginsWithAFilmThatNobodyHasLookedInto) {
+    using aiselkwin_tests::timed_picture;
+    std::vector<std::string> const codec{"-c:v", "libx264", "-qp", "0", "-g", "50"};
+    struct {
+        char const* name;
+        std::string filter;
+        std::vector<std::string> turned{};
+    } const films[] = {{"as-usual.mp4", "null"},
+                       {"cinema-rate.mkv", "setpts=N*1001/24000/TB,fps=24000/1001"},
+                       {"wide-points.mkv", "setsar=16/15"},
+                       {"phone.mp4", "null", {"-metadata:s:v", "rotate=90"}}};
+    VideoPipe::Room const room{.width = 321, .height = 200};
+    for (auto const& [name, filter, turned] : films) {
+        auto const film = aiselkwin_tests::media(name, joined({timed_picture(filter, 4), codec, turned}));
+        auto const info = ffmpeg::probe::probe_media_info("ffprobe", film);
+        ASSERT_TRUE(info);
+        auto const shape = ffmpeg::probe::display_size(*info);
+        auto wanted = pictures_of(*info, "/no/ffmpeg"); // for whoever would decode anew
+        for (std::uint64_t const first : {0, 60}) {
+            wanted.start = milliseconds(video_frame::start_of(first, wanted.frame_rate).milliseconds());
+            auto const size = video_pipe::fitted(shape.width, shape.height, room);
+            wanted.width = size.width;
+            wanted.height = size.height;
+            auto early =
+                VideoPipe::start_unseen({.ffmpeg = "ffmpeg", .source = film, .start = wanted.start}, room);
+            ASSERT_TRUE(early);
+            early->go(wanted);
+            auto const seen = numbers_of(std::move(early), 3);
+            EXPECT_EQ(seen, first_pictures(film, wanted.start, wanted.frame_rate, 3)) << name << first;
+            EXPECT_EQ(seen.size(), 3) << name << first;
+        }
+    }
+    auto other = request_for("ffmpeg", aiselkwin_tests::small_film());
+    auto early = VideoPipe::start_unseen(other, room);
+    ASSERT_TRUE(early);
+    early->go(other);
+    auto const picture = early->wait_for_next();
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->pixels.bytes().size(), 64 * 36 * 3 / 2);
 }
 
 TEST(VideoPipe, FindsAKeyFrameThatIsFarAway) {
