@@ -178,11 +178,13 @@ def measure(path, players, size):
     for _ in range(3):
         for player in players:
             player.play()
+    for player in players:  # from the beginning, so that each key leads all of them to the same place
+        player.start()
     bare = []
     for number in range(ROUNDS):
         for player in players:
             player.press("seek", RIGHT)
-        bare.append(bare_seek(path, 10 + 5 * number, size))
+        bare.append(bare_seek(path, 5 * (number + 1), size))
     return bare
 
 
