@@ -10,7 +10,8 @@
 //
 // Work that belongs to one object of many, or to one state of it, is an `Errand` of that object.
 //
-// `spawn_cancellable` is the single task underneath, for a thread that has no frames.
+// A thread that has no frames, and needs an answer only after other work of its own, holds an `Inquiry`.
+// `spawn_cancellable` is the single task underneath.
 
 #include "core/base/cancel.h"
 #include "core/base/channel.h"
@@ -70,6 +71,24 @@ spawn_cancellable(std::string thread_name, Wake wake, Work work) {
     if (!started) return std::unexpected(std::move(started).error());
     return CancellableTask<Result>{std::move(receiver), std::move(cancel)};
 }
+
+// Work that goes on beside that of the thread which needs its answer. Where no thread can start, it is done when
+// the answer is asked for.
+template <class Answer> class Inquiry {
+public:
+    using Work = std::function<Answer(CancelToken const&)>;
+    Inquiry(std::string thread_name, Work work)
+        : work_(std::move(work)), task_(spawn_cancellable(std::move(thread_name), {}, work_)) {}
+
+    // Once; none when the work died. Work that listens to no token is left behind when this one asks.
+    [[nodiscard]] std::optional<Answer> answer(CancelToken const& token = {}) {
+        return task_ ? task_->result.receive(token) : std::optional<Answer>(work_(token));
+    }
+
+private:
+    Work work_;
+    std::expected<CancellableTask<Answer>, ThreadError> task_;
+};
 
 // The background work of one owner, by name. A new start under a name replaces the old work silently, and so
 // does the owner's end: the old work is cancelled and none of its callbacks comes any more.

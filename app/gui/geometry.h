@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace AiSelkwin::gui {
 
@@ -76,5 +77,12 @@ struct Rect {
 
     friend constexpr bool operator==(Rect const&, Rect const&) = default;
 };
+
+// Where a picture of this size goes in an area, as large as it can be; nowhere when either is empty.
+constexpr std::optional<Rect> fitted(Size picture, Rect const& area) {
+    if (area.empty() || !(picture.width > 0 && picture.height > 0)) return std::nullopt;
+    float const scale = std::min(area.width() / picture.width, area.height() / picture.height);
+    return Rect::around(area.centre(), {picture.width * scale, picture.height * scale});
+}
 
 } // namespace AiSelkwin::gui

@@ -51,11 +51,10 @@ std::optional<std::string> installed_speech_model(SpeechModelChoice const& choic
 // ffmpeg listens to no token while it lists what it can do: a turn that is stopped leaves it behind.
 std::shared_ptr<Catalog const> catalog_of(TurnRequest const& request, core::CancelToken const& token) {
     if (!request.ffmpeg) return std::make_shared<Catalog const>();
-    auto const look = [catalogs = request.services.catalogs,
-                       ffmpeg = *request.ffmpeg](core::CancelToken const&) { return catalogs->of(ffmpeg); };
-    auto looking = core::runtime::spawn_cancellable("slk-catalog", {}, look);
-    if (!looking) return look(token);
-    return looking->result.receive(token).value_or(std::make_shared<Catalog const>());
+    core::runtime::Inquiry<std::shared_ptr<Catalog const>> catalog(
+        "slk-catalog", [catalogs = request.services.catalogs,
+                        ffmpeg = *request.ffmpeg](core::CancelToken const&) { return catalogs->of(ffmpeg); });
+    return catalog.answer(token).value_or(std::make_shared<Catalog const>());
 }
 
 std::expected<std::optional<core::SecretText>, ProviderError> read_key(TurnRequest const& request,

@@ -59,8 +59,8 @@ FirstFilm open_first_film(command_line::RunWindow const& wanted, core::settings:
     auto const picture = ui::PlayerView::usual_picture_area(first.area);
     first.opening = std::make_shared<core::player::OpeningAhead>(
         std::move(question), from,
-        core::player::VideoPipe::Room{static_cast<std::uint32_t>(picture.width),
-                                      static_cast<std::uint32_t>(picture.height)});
+        core::player::PixelSize{static_cast<std::uint32_t>(picture.width),
+                                static_cast<std::uint32_t>(picture.height)});
     return first;
 }
 

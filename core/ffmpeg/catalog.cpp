@@ -29,24 +29,14 @@ std::optional<std::string> ask(std::filesystem::path const& ffmpeg, std::vector<
     return std::nullopt;
 }
 
-// Each answer takes little more than loading ffmpeg, so all are asked for at once.
-class Question {
-public:
-    Question(std::filesystem::path const& ffmpeg, std::vector<std::string> arguments)
-        : ask_([ffmpeg, arguments = std::move(arguments)](CancelToken const&) {
-              return ask(ffmpeg, arguments);
-          }),
-          asked_(runtime::spawn_cancellable("ffmpeg-listing", {}, ask_)) {}
+using Answer = std::optional<std::string>;
 
-    std::optional<std::string> answer() {
-        return asked_ ? asked_->result.receive().value_or(std::nullopt) : ask_({});
-    }
-
-private:
-    using Answer = std::optional<std::string>;
-    std::function<Answer(CancelToken const&)> ask_;
-    std::expected<runtime::CancellableTask<Answer>, ThreadError> asked_;
-};
+// Each takes little more than loading ffmpeg, so all are asked for at once.
+runtime::Inquiry<Answer> inquire(std::filesystem::path const& ffmpeg, std::vector<std::string> arguments) {
+    return {"ffmpeg-listing", [ffmpeg, arguments = std::move(arguments)](CancelToken const&) {
+                return ask(ffmpeg, arguments);
+            }};
+}
 
 struct Listing {
     char const* name;
@@ -91,20 +81,20 @@ std::optional<bool> Catalog::option_takes_value(std::string_view name) const {
 }
 
 BuiltCatalog build_catalog(std::filesystem::path const& ffmpeg) {
-    Question help(ffmpeg, {"-h", "full"});
-    std::vector<std::pair<Listing, Question>> asked;
+    auto help = inquire(ffmpeg, {"-h", "full"});
+    std::vector<std::pair<Listing, runtime::Inquiry<Answer>>> asked;
     for (auto const& listing : listings())
-        asked.emplace_back(listing, Question(ffmpeg, {listing.name}));
+        asked.emplace_back(listing, inquire(ffmpeg, {listing.name}));
 
     BuiltCatalog built;
     auto& catalog = built.catalog;
-    if (auto const text = help.answer()) {
+    if (auto const text = help.answer().value_or(std::nullopt)) {
         catalog.options = parse_help_full(*text);
         built.options_read = !catalog.options.empty();
         if (!built.options_read) logger.warn("ffmpeg -h full listed no option");
     }
     for (auto& [listing, question] : asked) {
-        auto const text = question.answer();
+        auto const text = question.answer().value_or(std::nullopt);
         built.listings_read &= text.has_value();
         if (text) catalog.*listing.rows = listing.read(*text);
     }

@@ -1,12 +1,11 @@
 #include "core/ffmpeg/locate.h"
 
-#include "core/base/channel.h"
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
-#include "core/base/thread.h"
 #include "core/paths.h"
 #include "core/process.h"
+#include "core/runtime.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -96,21 +95,10 @@ struct Answers {
 
 // Both at the same time, so that a folder with programs that hang costs one time limit and not two.
 Answers ask_both(fs::path const& ffmpeg, fs::path const& ffprobe, std::chrono::seconds limit) {
-    auto [sender, answer] = channel<Answer>();
-    auto const thread = start_thread("ffmpeg-version", [sender = std::move(sender), ffmpeg, limit] {
-        sender.send(ask(ffmpeg, "ffmpeg", limit));
-    });
-    Answers answers;
-    if (thread) {
-        answers.ffprobe = ask(ffprobe, "ffprobe", limit);
-        answers.ffmpeg = answer.receive().value_or(Answer());
-        return answers;
-    }
-    logger.debug("the ffmpeg-version thread could not start ({}); asking one after the other",
-                 thread.error().detail);
-    answers.ffmpeg = ask(ffmpeg, "ffmpeg", limit);
-    if (answers.ffmpeg.version) answers.ffprobe = ask(ffprobe, "ffprobe", limit);
-    return answers;
+    runtime::Inquiry<Answer> other("ffmpeg-version",
+                                   [=](CancelToken const&) { return ask(ffmpeg, "ffmpeg", limit); });
+    auto answer = ask(ffprobe, "ffprobe", limit);
+    return {.ffmpeg = other.answer().value_or(Answer()), .ffprobe = std::move(answer)};
 }
 
 struct Round {

@@ -2,9 +2,9 @@
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
-#include "core/base/thread.h"
 #include "core/media/video_key.h"
 #include "core/player/tracks.h"
+#include "core/runtime.h"
 #include "core/subtitles/transcript.h"
 
 #include <expected>
@@ -41,20 +41,17 @@ using Found = std::expected<ffmpeg::locate::FfmpegLocation, ffmpeg::locate::Loca
 std::optional<ffmpeg::locate::FfmpegLocation> search_and_probe(opening::Question const& question,
                                                                std::optional<Probe>& probe) {
     auto const search = ffmpeg::locate::search_folders(question.ffmpeg_folder);
-    auto [sender, answer] = channel<Found>();
-    auto const thread = start_thread("ffmpeg-search", [sender = std::move(sender), search] {
-        sender.send(ffmpeg::locate::find_ffmpeg(search));
-    });
+    runtime::Inquiry<Found> finding(
+        "ffmpeg-search", [search](CancelToken const&) { return ffmpeg::locate::find_ffmpeg(search); });
     auto const likely = ffmpeg::locate::likely_location(search);
-    if (thread && likely) probe = ffmpeg::probe::probe_for_player(likely->ffprobe, question.video);
-    auto found = thread ? answer.receive() : std::nullopt;
-    if (!found) found = ffmpeg::locate::find_ffmpeg(search);
-    if (!*found) {
-        logger.warn("no ffmpeg to open a video ({})", ffmpeg::locate::text_of(found->error()));
+    if (likely) probe = ffmpeg::probe::probe_for_player(likely->ffprobe, question.video);
+    auto found = finding.answer().value_or(std::unexpected(ffmpeg::locate::LocateError{}));
+    if (!found) {
+        logger.warn("no ffmpeg to open a video ({})", ffmpeg::locate::text_of(found.error()));
         return std::nullopt;
     }
-    if (!likely || likely->ffprobe != (*found)->ffprobe) probe.reset();
-    return **std::move(found);
+    if (!likely || likely->ffprobe != found->ffprobe) probe.reset();
+    return *std::move(found);
 }
 
 opening::Answer opened(opening::Question const& question, ffmpeg::locate::FfmpegLocation ffmpeg,

@@ -12,7 +12,7 @@ struct Early {
     VideoPipe pipe;
 };
 
-std::optional<Early> start_early(opening::Question const& question, Duration from, VideoPipe::Room room) {
+std::optional<Early> start_early(opening::Question const& question, Duration from, PixelSize room) {
     auto const search = ffmpeg::locate::search_folders(question.ffmpeg_folder);
     auto const likely = ffmpeg::locate::likely_location(search);
     if (!likely) return std::nullopt;
@@ -31,11 +31,11 @@ bool serves(Early const& early, OpenedVideo const& film, VideoPipeRequest const&
            request.decoder_threads == wanted.decoder_threads;
 }
 
-std::optional<FirstPictures> start_pictures(OpenedVideo const& film, Duration from, VideoPipe::Room room,
+std::optional<FirstPictures> start_pictures(OpenedVideo const& film, Duration from, PixelSize room,
                                             std::optional<Early> early) {
     auto const shape = ffmpeg::probe::display_size(film.media);
     if (shape.width == 0 || shape.height == 0) return std::nullopt;
-    auto const size = video_pipe::fitted(shape.width, shape.height, room);
+    auto const size = video_pipe::size_within(room, {shape.width, shape.height});
     auto request = pictures_of(film.media, film.ffmpeg.ffmpeg);
     request.width = size.width;
     request.height = size.height;
@@ -53,7 +53,7 @@ std::optional<FirstPictures> start_pictures(OpenedVideo const& film, Duration fr
 
 } // namespace
 
-OpeningAhead::OpeningAhead(opening::Question question, Duration from, VideoPipe::Room room)
+OpeningAhead::OpeningAhead(opening::Question question, Duration from, PixelSize room)
     : question_(std::move(question)) {
     auto [progress, is_there] = channel<opening::IsThere>();
     auto [answer, found] = channel<Found>();

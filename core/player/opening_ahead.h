@@ -14,7 +14,7 @@ struct FirstPictures {
 
 class OpeningAhead {
 public:
-    OpeningAhead(opening::Question question, Duration from, VideoPipe::Room room);
+    OpeningAhead(opening::Question question, Duration from, PixelSize room);
 
     [[nodiscard]] std::filesystem::path const& video() const { return question_.video; }
     // What opening::open answers, and how it reports: waits for it, once.

@@ -16,6 +16,12 @@
 
 namespace aiselkwin_core::player {
 
+struct PixelSize {
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    bool operator==(PixelSize const&) const = default;
+};
+
 struct FrameRate {
     std::uint32_t numerator = 25;
     std::uint32_t denominator = 1;

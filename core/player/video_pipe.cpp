@@ -174,7 +174,8 @@ std::expected<VideoPipe, ThreadError> VideoPipe::stand_by(VideoPipeRequest const
     return run_early(std::move(command), std::move(wake));
 }
 
-std::expected<VideoPipe, ThreadError> VideoPipe::start_unseen(VideoPipeRequest const& request, Room room) {
+std::expected<VideoPipe, ThreadError> VideoPipe::start_unseen(VideoPipeRequest const& request,
+                                                              PixelSize room) {
     return run_early(pipe_run::command(request.ffmpeg, video_pipe::build_unseen_command(request, room)), {});
 }
 
@@ -393,15 +394,15 @@ std::vector<std::string> build_waiting_command(VideoPipeRequest const& request) 
     return arguments;
 }
 
-VideoPipe::Room fitted(std::uint32_t width, std::uint32_t height, VideoPipe::Room room) {
-    double const scale = std::min(1. * room.width / width, 1. * room.height / height);
+PixelSize size_within(PixelSize room, PixelSize film) {
+    double const scale = std::min(1. * room.width / film.width, 1. * room.height / film.height);
     auto const even = [&](std::uint32_t side) { return static_cast<std::uint32_t>(side * scale) / 2 * 2; };
-    return {.width = even(width), .height = even(height)};
+    return {.width = even(film.width), .height = even(film.height)};
 }
 
-std::vector<std::string> build_unseen_command(VideoPipeRequest const& request, VideoPipe::Room room) {
+std::vector<std::string> build_unseen_command(VideoPipeRequest const& request, PixelSize room) {
     constexpr std::string_view width = "round(iw*sar)", height = "ih";
-    auto const even = [&](std::string_view side) { // as `fitted` does
+    auto const even = [&](std::string_view side) { // as `size_within` does
         return fmt::format("trunc({}*min({}/{}\\,{}/{})/2)*2", side, room.width, width, room.height, height);
     };
     auto [arguments, cut] = input_from(request);

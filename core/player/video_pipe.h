@@ -46,12 +46,8 @@ public:
                                                                         Wake wake = {});
     // This one decodes while ffprobe still looks into the film, and makes its pictures fit a room. If they are not
     // what is then wanted, the film is decoded anew. Only the request's place, threads and files count.
-    struct Room {
-        std::uint32_t width = 0;
-        std::uint32_t height = 0;
-    };
     [[nodiscard]] static std::expected<VideoPipe, ThreadError> start_unseen(VideoPipeRequest const& request,
-                                                                            Room room);
+                                                                            PixelSize room);
     // Tells either of them, once, what it is to deliver.
     void go(VideoPipeRequest request);
 
@@ -85,12 +81,12 @@ namespace video_pipe {
 // comes out only once each of them has one to work on.
 std::uint32_t threads_for(std::uint32_t width, std::uint32_t height, FrameRate rate);
 
-// The size of a film that fills the room without being distorted, in even numbers.
-VideoPipe::Room fitted(std::uint32_t width, std::uint32_t height, VideoPipe::Room room);
+// The largest in which a film of this shape fits the room, in even numbers.
+PixelSize size_within(PixelSize room, PixelSize film);
 
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format);
 std::vector<std::string> build_waiting_command(VideoPipeRequest const& request);
-std::vector<std::string> build_unseen_command(VideoPipeRequest const& request, VideoPipe::Room room);
+std::vector<std::string> build_unseen_command(VideoPipeRequest const& request, PixelSize room);
 
 } // namespace video_pipe
 

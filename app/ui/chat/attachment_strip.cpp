@@ -43,11 +43,10 @@ std::string kind_of(std::string_view media_type) {
     return core::text::to_upper(media_type);
 }
 
-// In the middle of the tile, as large as fits, on whole pixels.
-Rect fitted(Rect tile, gui::Texture const& picture, float density) {
-    auto const width = static_cast<float>(picture.width()), height = static_cast<float>(picture.height());
-    float const scale = std::min(side / width, side / height);
-    Rect const place = Rect::around(tile.centre(), {width * scale, height * scale});
+// As large as fits, on whole pixels.
+Rect place_in(Rect tile, gui::Texture const& picture, float density) {
+    gui::Size const size{static_cast<float>(picture.width()), static_cast<float>(picture.height())};
+    Rect const place = fitted(size, tile).value_or(tile);
     auto const snapped = [&](float at) { return std::round(at * density) / density; };
     return {snapped(place.left), snapped(place.top), snapped(place.right), snapped(place.bottom)};
 }
@@ -109,7 +108,7 @@ void AttachmentStrip::show_tile(Ui const& panel, Rect tile, session::ComposerIma
             texture = panel.context().texture(
                 fmt::format("chat-attachment-{}", image.id),
                 gui::Picture{image.thumbnail->width, image.thumbnail->height, image.thumbnail->rgba});
-        painter.image(texture, fitted(tile, texture, painter.density()), corner);
+        painter.image(texture, place_in(tile, texture, painter.density()), corner);
     } else {
         widgets::paint_centred(panel, tile, panel.layout(kind_of(image.image.media_type), gui::strong(12)),
                                palette.ink_3);

@@ -1,7 +1,6 @@
 #include "app/ui/files/entry_row.h"
 
 #include "app/ui/look/theme.h"
-#include "app/ui/player/playback.h"
 
 #include <algorithm>
 

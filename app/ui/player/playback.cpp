@@ -10,12 +10,6 @@ namespace AiSelkwin::ui {
 using namespace aiselkwin_core;
 using gui::Rect;
 
-std::optional<Rect> fitted(gui::Size picture, Rect area) {
-    if (area.empty() || !(picture.width > 0 && picture.height > 0)) return std::nullopt;
-    float const scale = std::min(area.width() / picture.width, area.height() / picture.height);
-    return Rect::around(area.centre(), {picture.width * scale, picture.height * scale});
-}
-
 void show_frame(gui::Context& context, gui::Texture& texture, std::string name,
                 std::shared_ptr<player::VideoFrame const> const& frame) {
     auto const planes = player::video_frame::planes_of(*frame);

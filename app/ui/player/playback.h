@@ -16,9 +16,6 @@
 
 namespace AiSelkwin::ui {
 
-// Where a picture of this size goes in an area, as large as it can be; nowhere when either is empty.
-std::optional<gui::Rect> fitted(gui::Size picture, gui::Rect area);
-
 // Puts a decoded picture on a texture, which is made when there is none yet.
 void show_frame(gui::Context& context, gui::Texture& texture, std::string name,
                 std::shared_ptr<aiselkwin_core::player::VideoFrame const> const& frame);
@@ -63,11 +60,7 @@ public:
     [[nodiscard]] bool is_in_doubt() { return std::exchange(may_be_gone_, false); }
 
 private:
-    struct PixelSize {
-        std::uint32_t width = 0;
-        std::uint32_t height = 0;
-        friend bool operator==(PixelSize, PixelSize) = default;
-    };
+    using PixelSize = aiselkwin_core::player::PixelSize;
     struct Resize {
         PixelSize to;
         gui::Instant since;

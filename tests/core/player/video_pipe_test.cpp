@@ -128,7 +128,7 @@ TEST(VideoPipe, BeginsWithAFilmThatNobodyHasLookedInto) {
                        {"cinema-rate.mkv", "setpts=N*1001/24000/TB,fps=24000/1001"},
                        {"wide-points.mkv", "setsar=16/15"},
                        {"phone.mp4", "null", {"-metadata:s:v", "rotate=90"}}};
-    VideoPipe::Room const room{.width = 321, .height = 200};
+    PixelSize const room{.width = 321, .height = 200};
     for (auto const& [name, filter, turned] : films) {
         auto const film = aiselkwin_tests::media(name, joined({timed_picture(filter, 4), codec, turned}));
         auto const info = ffmpeg::probe::probe_media_info("ffprobe", film);
@@ -137,7 +137,7 @@ TEST(VideoPipe, BeginsWithAFilmThatNobodyHasLookedInto) {
         auto wanted = pictures_of(*info, "/no/ffmpeg"); // for whoever would decode anew
         for (std::uint64_t const first : {0, 60}) {
             wanted.start = milliseconds(video_frame::start_of(first, wanted.frame_rate).milliseconds());
-            auto const size = video_pipe::fitted(shape.width, shape.height, room);
+            auto const size = video_pipe::size_within(room, {shape.width, shape.height});
             wanted.width = size.width;
             wanted.height = size.height;
             auto early =
