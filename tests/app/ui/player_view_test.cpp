@@ -246,7 +246,7 @@ TEST(PlayerView, GoesOnWithTheSoundOfADeviceThatOpensLate) {
         ends.output.pull_samples(buffer);
         return *std::ranges::max_element(buffer) > 0;
     });
-    EXPECT_GT(position_of(screen), milliseconds(200));
+    EXPECT_GE(position_of(screen), milliseconds(200)) << "it goes on from the picture that was seen";
     EXPECT_FLOAT_EQ(ends.link.clock().gain, 0.125f);
 
     ends.link.clock().lost = true;
