@@ -138,6 +138,11 @@ std::optional<double> uneven_rate_of(Json const* video, std::optional<double> av
     return *exact <= most ? *exact : std::max(usual, average.value_or(0));
 }
 
+bool is_interlaced(Json const* video) {
+    constexpr std::string_view orders[] = {"tt", "bb", "tb", "bt"};
+    return std::ranges::count(orders, as_text(member(video, "field_order")).value_or("")) > 0;
+}
+
 // Newer files carry the rotation as side data, older ones as a tag.
 std::uint16_t rotation_of(Json const* video) {
     std::optional<std::int64_t> degrees;
@@ -196,6 +201,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
             info.frame_rate = rate_of(member(video, "avg_frame_rate"));
             info.uneven_rate = uneven_rate_of(video, info.frame_rate);
         }
+        info.interlaced = is_interlaced(video);
         info.rotation = rotation_of(video);
         info.video_delay = delay_of(video, format);
         info.pixel_format = as_text(member(video, "pix_fmt"));

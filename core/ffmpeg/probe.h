@@ -43,6 +43,7 @@ struct MediaInfo {
     float sample_aspect = 1;
     std::optional<double> frame_rate;  // on average
     std::optional<double> uneven_rate; // where the distances differ: each picture has its place at this one
+    bool interlaced = false;           // each picture is two halves, taken one after the other
     std::uint16_t rotation = 0;        // 0, 90, 180 or 270
     Duration video_delay;              // how much later than the file the picture begins
     std::optional<std::string> pixel_format; // "yuv420p", "yuv420p10le"

@@ -74,6 +74,13 @@ TEST(Probe, ReadsThePictureAsItIsShown) {
     }
 }
 
+TEST(Probe, KnowsPicturesThatAreTakenInHalves) {
+    for (auto const order : {"tt", "bb", "tb", "bt"})
+        EXPECT_TRUE(read_video(fmt::format(R"("field_order": "{}")", order)).interlaced) << order;
+    for (auto const order : {"progressive", "unknown"})
+        EXPECT_FALSE(read_video(fmt::format(R"("field_order": "{}")", order)).interlaced) << order;
+}
+
 TEST(Probe, TurnsByTheNearestQuarter) {
     struct {
         std::int64_t degrees;
