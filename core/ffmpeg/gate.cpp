@@ -218,12 +218,6 @@ read_seeks(Reader const& reader, std::span<Duration const> seek_points, catalog:
                 RefusedKind::Option, "-ss",
                 "the program seeks the loaded video itself for this command: write the start as an output "
                 "-ss, after the last -i, and leave the video's -i out");
-        for (auto const& option : reader.pending)
-            if (allow::options::base_name(option.name) == "-to")
-                return refuse(
-                    RefusedKind::Option, "-to",
-                    "with -ss before the loaded video's -i, -to would count from that seek point, not from "
-                    "the video's start: give the length with -t");
         options = {"-ss", *reader.fast_seek};
     }
     for (auto const point : seek_points) {
@@ -231,6 +225,13 @@ read_seeks(Reader const& reader, std::span<Duration const> seek_points, catalog:
         TRY(check_seek(time, catalogue));
         options.insert(options.end(), {"-ss", time});
     }
+    if (options.empty()) return options;
+    for (auto const& option : reader.pending)
+        if (allow::options::base_name(option.name) == "-to")
+            return refuse(
+                RefusedKind::Option, "-to",
+                "with -ss before the loaded video's -i, -to would count from that seek point, not from "
+                "the video's start: give the length with -t");
     return options;
 }
 

@@ -7,6 +7,7 @@
 #include "core/ffmpeg/catalog.h"
 #include "core/ffmpeg/run/arguments.h"
 #include "core/files.h"
+#include "core/jobs/fitting.h"
 #include "core/safety.h"
 
 #include <algorithm>
@@ -103,18 +104,21 @@ std::string_view why_refused(safety::PathRefusal refusal) {
     return "no video is loaded, so there is no folder to read";
 }
 
-// The command once for each file. Where the model wrote the loaded video's "-i", each file takes its place.
+// The command as one file of the batch gets it.
+std::expected<gate::PreparedCommand, std::string> command_for(ffmpeg::probe::MediaInfo const& film,
+                                                              fs::path const& output, ProposedCommand command,
+                                                              fs::path const& video,
+                                                              ffmpeg::catalog::Catalog const& catalogue) {
+    command.output = output;
+    return pass_gate(fitting::fitted(std::move(command), film, video), film.path, catalogue);
+}
+
+// The command once for each file, which takes the loaded video's place.
 class Planner {
 public:
-    Planner(std::vector<std::string> arguments, ProposedCommand const& proposed, std::string_view output,
-            fs::path const& video, ffmpeg::catalog::Catalog const& catalogue)
-        : arguments_(std::move(arguments)), proposed_(proposed), output_(output), video_(video),
-          catalogue_(catalogue) {
-        for (std::size_t const at : {0, 2})
-            if (arguments_.size() > at + 1 && arguments_[at] == "-i" && (at == 0 || arguments_[0] == "-ss") &&
-                gate::names_loaded_video(video, arguments_[at + 1]))
-                video_argument_ = at + 1;
-    }
+    Planner(ProposedCommand const& proposed, std::string_view output, fs::path const& video,
+            ffmpeg::catalog::Catalog const& catalogue)
+        : proposed_(proposed), output_(output), video_(video), catalogue_(catalogue) {}
 
     [[nodiscard]] BatchLine line(Entry const& entry) const {
         BatchLine line{.entry = entry.text};
@@ -147,25 +151,18 @@ private:
         line.input = *input;
         line.output = *output;
         if (safety::same_path(*input, *output)) return refuse("its output is the very file it reads");
-        if (!text::is_valid_utf8(output->native())) return refuse("its output path is not valid text");
 
-        auto arguments = arguments_;
-        if (video_argument_) arguments[*video_argument_] = input->native();
-        auto command =
-            gate::build_command(arguments, *input, output->native(), proposed_.seek_points(), catalogue_);
-        if (!command) return refuse(gate::text_of(command.error()));
-        proposed_.limit(*command);
+        auto command = command_for({.path = *input}, *output, proposed_, video_, catalogue_);
+        if (!command) return refuse(command.error());
         std::error_code error;
         bool const replaces = command->output_kind == gate::OutputKind::Single && fs::exists(*output, error);
         return Runnable{*std::move(command), replaces};
     }
 
-    std::vector<std::string> arguments_;
     ProposedCommand const& proposed_;
     std::string_view output_;
     fs::path const& video_;
     ffmpeg::catalog::Catalog const& catalogue_;
-    std::optional<std::size_t> video_argument_; // where the loaded video is named
 };
 
 // Equal for two paths that lead to one file, or would. Letter case counts where the disk says so.
@@ -203,15 +200,13 @@ std::expected<BatchPlan, std::string> plan_batch(ProposedCommand const& command,
     auto const entries = entries_of(action.batch, folder.value_or(""));
     if (entries.empty()) return std::unexpected("the batch names no file");
     if (!folder) return std::unexpected("the video has no folder to read the batch in");
-    auto arguments = ffmpeg::run::split_arguments(action.arguments);
-    if (!arguments)
+    if (auto const arguments = ffmpeg::run::split_arguments(action.arguments); !arguments)
         return std::unexpected("the arguments cannot be read: " + ffmpeg::run::text_of(arguments.error()));
     auto const output = text::trim(action.output);
     if (!output.contains(placeholder))
         return std::unexpected("a batch's output must hold {name}, the entry's name without its extension");
 
-    Planner const planner(ffmpeg::run::strip_placeholders(*std::move(arguments)).arguments, command, output,
-                          video, catalogue);
+    Planner const planner(command, output, video, catalogue);
     BatchPlan plan;
     for (auto const& entry : entries)
         plan.push_back(planner.line(entry));
@@ -219,6 +214,14 @@ std::expected<BatchPlan, std::string> plan_batch(ProposedCommand const& command,
     logger.info("ffmpeg batch: {} file(s), {} runnable", plan.size(),
                 std::ranges::count_if(plan, [](auto const& line) { return line.runnable() != nullptr; }));
     return plan;
+}
+
+std::expected<gate::PreparedCommand, std::string>
+command_in_turn(ProposedCommand const& command, fs::path const& video, BatchLine const& line,
+                ffmpeg::probe::MediaInfo const& film, ffmpeg::catalog::Catalog const& catalogue) {
+    auto fitting_one = TRY(command_for(film, line.runnable()->command.output, command, video, catalogue));
+    if (auto reason = fitting::refusal(fitting_one, film)) return std::unexpected(*std::move(reason));
+    return fitting_one;
 }
 
 std::string entry_name(BatchLine const& line) {

@@ -4,6 +4,7 @@
 // Planning only reads.
 
 #include "core/ffmpeg/gate.h"
+#include "core/ffmpeg/probe.h"
 #include "core/jobs/proposal.h"
 
 #include <cstddef>
@@ -38,6 +39,11 @@ using BatchPlan = std::vector<BatchLine>;
 [[nodiscard]] std::expected<BatchPlan, std::string> plan_batch(ProposedCommand const& command,
                                                                std::filesystem::path const& video,
                                                                ffmpeg::catalog::Catalog const& catalogue);
+
+// What a runnable line runs once its turn has come and its film was looked into. The error is a reason for people.
+[[nodiscard]] std::expected<ffmpeg::gate::PreparedCommand, std::string>
+command_in_turn(ProposedCommand const& command, std::filesystem::path const& video, BatchLine const& line,
+                ffmpeg::probe::MediaInfo const& film, ffmpeg::catalog::Catalog const& catalogue);
 
 std::string entry_name(BatchLine const& line); // of the output, or else the entry
 

@@ -1,8 +1,6 @@
 #include "core/jobs/policy.h"
 
-#include "core/base/log.h"
 #include "core/base/text.h"
-#include "core/ffmpeg/run/arguments.h"
 #include "core/safety.h"
 
 #include <algorithm>
@@ -14,8 +12,6 @@ namespace aiselkwin_core::chat::policy {
 namespace {
 
 namespace gate = ffmpeg::gate;
-
-constexpr log::Logger logger{"aiselkwin_core::chat::policy"};
 
 bool means_loaded_video(std::string_view input, std::filesystem::path const& video) {
     constexpr std::string_view placeholders[] = {"", "{current_file}", "{input_file}", "{input}"};
@@ -40,17 +36,8 @@ FfmpegCheck check_ffmpeg_action(jobs::ProposedCommand const& command,
         return Refused{
             "the input must be the loaded video; a companion file goes as -i inside \"arguments\""};
 
-    auto split = ffmpeg::run::split_arguments(action.arguments);
-    if (!split) return Refused{"the arguments cannot be read: " + ffmpeg::run::text_of(split.error())};
-    auto const [arguments, removed] = ffmpeg::run::strip_placeholders(*std::move(split));
-    if (removed) logger.debug("ffmpeg action: placeholders removed from the arguments");
-
-    auto const& output = command.output.native();
-    if (!text::is_valid_utf8(output)) return Refused{"the output path is not valid text"};
-    auto checked = gate::build_command(arguments, *video, output, command.seek_points(), catalogue);
-    if (!checked) return Refused{gate::text_of(checked.error())};
-    command.limit(*checked);
-    checked->reel = command.reel;
+    auto checked = jobs::pass_gate(command, *video, catalogue);
+    if (!checked) return Refused{std::move(checked).error()};
     std::error_code error;
     bool const replaces =
         checked->output_kind == gate::OutputKind::Single && std::filesystem::exists(checked->output, error);

@@ -1,12 +1,15 @@
 #pragma once
 
-// Starts the work of an approved action: one function for each of the four kinds, and each gives the same
-// handle. A work that cannot start says so in its result.
+// Starts the work of an approved action: one function for each of the four kinds and one for a batch's line, and
+// each gives the same handle. A work that cannot start says so in its result.
 
 #include "core/base/wake.h"
 #include "core/chat/parsed_action.h"
+#include "core/ffmpeg/catalog/slot.h"
 #include "core/ffmpeg/gate.h"
+#include "core/ffmpeg/locate.h"
 #include "core/ffmpeg/run/sound.h"
+#include "core/jobs/batch.h"
 #include "core/jobs/running_work.h"
 #include "core/jobs/translation.h"
 #include "core/whisper/transcriber.h"
@@ -29,6 +32,17 @@ struct FfmpegRequest {
     bool may_replace = false;              // the user agreed that an existing output is replaced
 };
 RunningWork start_ffmpeg(FfmpegRequest request, Wake wake = {});
+
+// A line of a batch. Its film is looked into only now that its turn has come, and the command is fitted to it.
+struct BatchLineRequest {
+    ffmpeg::locate::FfmpegLocation ffmpeg;
+    std::shared_ptr<ffmpeg::catalog::CatalogSlot> catalogs;
+    ProposedCommand command;
+    std::filesystem::path video; // the loaded one, for which the command was written
+    batch::BatchLine line;       // a runnable one
+    bool may_replace = false;
+};
+RunningWork start_batch_line(BatchLineRequest request, Wake wake = {});
 
 struct TranscriptionRequest {
     std::filesystem::path video;

@@ -8,6 +8,7 @@
 #include "core/ffmpeg/gate.h"
 #include "core/ffmpeg/run/arguments.h"
 #include "core/i18n.h"
+#include "core/jobs/fitting.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -23,22 +24,6 @@ namespace path_parts = core::path_parts;
 using core::i18n::tr;
 using core::i18n::tr_args;
 using core::media::timecode::format_hms_millis;
-
-// "-i clip.mp4", perhaps after "-ss" and a time.
-bool names_video_itself(core::jobs::ProposedCommand const& command, fs::path const& video) {
-    auto const arguments = core::ffmpeg::run::split_arguments(command.action.arguments);
-    if (!arguments || !command.kept.empty()) return false;
-    auto const input = std::ranges::find(*arguments, "-i");
-    auto const at = input - arguments->begin();
-    if (arguments->end() - input < 2 || (at != 0 && !(at == 2 && arguments->front() == "-ss"))) return false;
-    return core::ffmpeg::gate::names_loaded_video(video, *(input + 1));
-}
-
-std::optional<fs::path> video_to_name(core::jobs::ProposedCommand const& command,
-                                      std::optional<fs::path> const& video) {
-    bool const for_many = !command.action.batch.empty(); // each of them takes the video's place
-    return video && !for_many && !names_video_itself(command, *video) ? video : std::nullopt;
-}
 
 std::string quoted_for_shell(std::string_view argument) {
     constexpr std::string_view harmless = "_-./:=,+@%";
@@ -57,7 +42,9 @@ std::string name_or_question_mark(fs::path const& path) {
 
 std::string proposed_command_text(core::jobs::ProposedCommand const& command,
                                   std::optional<fs::path> const& video) {
-    return core::jobs::command_text(command, video_to_name(command, video));
+    if (!video || command.action.batch.empty()) return core::jobs::command_text(command, video);
+    // Each film of a batch takes the video's place. This is what they have in common; the log tells what each one got.
+    return core::jobs::command_text(core::jobs::fitting::fitted(command, {.path = *video}), {});
 }
 
 std::string command_line_text(std::span<std::string const> arguments) {
@@ -72,8 +59,9 @@ std::vector<std::string> proposed_arguments(core::jobs::ProposedCommand const& c
     std::vector<std::string> arguments;
     for (auto const point : command.seek_points())
         arguments.insert(arguments.end(), {"-ss", format_hms_millis(point)});
-    if (auto const named = video_to_name(command, video))
-        arguments.insert(arguments.end(), {"-i", named->filename().native()});
+    if (command.part) arguments.insert(arguments.end(), {"-t", format_hms_millis(*command.part)});
+    if (video && command.action.batch.empty() && !core::jobs::names_film(command, *video))
+        arguments.insert(arguments.end(), {"-i", video->filename().native()});
     // What cannot be split is one argument: it was refused, and does no harm.
     auto const written = core::ffmpeg::run::split_arguments(command.action.arguments)
                              .value_or(std::vector<std::string>{command.action.arguments});

@@ -10,10 +10,9 @@
 #include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
-#include "core/ffmpeg/reversal.h"
 #include "core/i18n.h"
+#include "core/jobs/fitting.h"
 #include "core/jobs/policy.h"
-#include "core/platform/memory.h"
 #include "core/safety.h"
 #include "core/subtitles/ops.h"
 #include "core/subtitles/translate.h"
@@ -67,15 +66,6 @@ std::optional<estimate::Estimate> estimated(PreparedCommand const& command, std:
     if (source.duration <= reading::stretch(command).start) return std::nullopt; // also when it is not known
     return estimate::estimate_action(command, {source.duration, source.size, source.bitrate},
                                      estimate::speed_class(command, fast), length);
-}
-
-// ffmpeg would end well and leave a file without a picture.
-std::optional<std::string> starts_too_late(PreparedCommand const& command, Duration film) {
-    auto const start = reading::stretch(command).start;
-    if (film.is_zero() || start < film) return std::nullopt;
-    using core::media::timecode::format_hms_millis;
-    return fmt::format("start {} is past the end of the video ({})", format_hms_millis(start),
-                       format_hms_millis(film));
 }
 
 CommandAnswer approved(core::chat::policy::Runnable found, std::optional<Duration> length, Film const& film,
@@ -172,10 +162,7 @@ CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film con
     return core::match(
         std::move(found),
         [&](core::chat::policy::Runnable&& runnable) {
-            if (auto reason = starts_too_late(runnable.command, film->media.duration))
-                return CommandAnswer{card_phase::Refused{*std::move(reason), false}};
-            if (auto reason = core::ffmpeg::reversal_refusal(runnable.command, film->media,
-                                                             core::platform::memory_size()))
+            if (auto reason = core::jobs::fitting::refusal(runnable.command, film->media))
                 return CommandAnswer{card_phase::Refused{*std::move(reason), false}};
             return approved(std::move(runnable), command.length, film, means);
         },

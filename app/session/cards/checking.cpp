@@ -8,6 +8,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
+#include "core/jobs/fitting.h"
 #include "core/safety.h"
 #include "core/whisper/install.h"
 #include "core/whisper/transcriber.h"
@@ -266,6 +267,7 @@ void Cards::add_reencode(ActionCard const& source, fs::path const& output) {
     command.action.output = path_parts::display(output.filename());
     command.output = output;
     auto written = command.action.arguments;
+    command = jobs::fitting::fitted(std::move(command), source.film->media);
     auto card = draft_command(std::move(command), std::move(written), source.film);
     card.under = source.under;
     card.is_reencode = true;

@@ -9,6 +9,7 @@
 #include "core/ffmpeg/probe.h"
 #include "core/i18n.h"
 #include "core/jobs/checks.h"
+#include "core/jobs/fitting.h"
 #include "core/settings.h"
 #include "core/whisper_models.h"
 
@@ -90,10 +91,8 @@ public:
         auto written = action.arguments;
         jobs::ProposedCommand command{
             .action = std::move(action), .output = paths_.back(), .kept = {}, .length = {}};
-        if (film_) {
-            jobs::keep_first_pictures(command, film_->path());
-            jobs::cut_before_filters(command, film_->path());
-        }
+        bool const for_many = !command.action.batch.empty(); // each is fitted to its own film
+        if (film_ && !for_many) command = jobs::fitting::fitted(std::move(command), film_->media);
         return draft_command(std::move(command), std::move(written), film_);
     }
 
@@ -190,7 +189,6 @@ private:
 } // namespace
 
 ActionCard draft_command(jobs::ProposedCommand command, std::string written, Film const& film) {
-    if (film) jobs::make_playable(command, film->media);
     auto title = title_or(command.action.description, "Card.Title");
     auto name = path_parts::display(path_parts::file_name(command.output).value_or(command.action.output));
     auto line = card_texts::proposed_command_text(command, path_of(film));

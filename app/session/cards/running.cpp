@@ -226,17 +226,16 @@ std::expected<jobs::RunningWork, std::string> Cards::work_of(ActionCard const& c
 jobs::RunningWork Cards::start_line(ActionCard const& card, std::size_t line) {
     auto const& batch = *card.in<card_phase::Batch>();
     auto const& runnable = *batch.plan[line].runnable();
-    bool const is_film = path_parts::same(runnable.command.input, card.film->path());
     logger.info("chat: queued batch line started");
     record(
         activity::Started{card_texts::command_line_text(core::ffmpeg::run::prepare_job(runnable.command))});
-    auto work =
-        jobs::start_ffmpeg({.ffmpeg = card.film->ffmpeg.ffmpeg,
-                            .command = runnable.command,
-                            .video_length = is_film ? std::optional(card.film->media.duration) : std::nullopt,
-                            .output_length = {},
-                            .may_replace = runnable.replaces && batch.may_replace},
-                           wake_);
+    auto work = jobs::start_batch_line({.ffmpeg = card.film->ffmpeg,
+                                        .catalogs = services_.means.catalogs,
+                                        .command = *card.as<card_kind::FfmpegCommand>()->proposed,
+                                        .video = card.film->path(),
+                                        .line = batch.plan[line],
+                                        .may_replace = runnable.replaces && batch.may_replace},
+                                       wake_);
     work.on_command([this](std::vector<std::string> const& command) {
         record(activity::CommandChanged{card_texts::command_line_text(command)});
     });

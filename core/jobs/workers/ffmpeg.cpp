@@ -66,4 +66,30 @@ RunningWork start_ffmpeg(FfmpegRequest request, Wake wake) {
                       });
 }
 
+RunningWork start_batch_line(BatchLineRequest request, Wake wake) {
+    return start_work(
+        kind, "slk-ffmpeg", "Action.FfmpegNotStarted", std::move(wake),
+        [request = std::move(request)](auto const& messages, auto const& cancel) {
+            auto const& planned = request.line.runnable()->command;
+            auto command = planned;
+            std::optional<Duration> length;
+            // What cannot be looked into runs as planned: ffmpeg says best what is wrong with it.
+            if (auto const film =
+                    ffmpeg::probe::probe_with_program(request.ffmpeg.ffprobe, planned.input, cancel)) {
+                auto fitting = batch::command_in_turn(request.command, request.video, request.line, *film,
+                                                      *request.catalogs->of(request.ffmpeg.ffmpeg));
+                if (!fitting) return (void)messages.send(failed_result(kind, std::move(fitting).error()));
+                command = *std::move(fitting);
+                if (!film->duration.is_zero()) length = film->duration;
+            }
+            throw_if_cancelled(cancel);
+            auto const arguments = run::prepare_job(command);
+            if (arguments != run::prepare_job(planned)) messages.send(Command{arguments});
+            auto job =
+                run::progress_context(std::move(command), request.ffmpeg.ffmpeg, length, request.may_replace);
+            auto const output = path_parts::absolute(job.output);
+            messages.send(result_of(carry_out(std::move(job), messages, cancel), output));
+        });
+}
+
 } // namespace aiselkwin_core::jobs

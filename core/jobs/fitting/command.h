@@ -1,0 +1,49 @@
+#pragma once
+
+// A model's command, taken apart: what the rules look at and change.
+
+#include "core/base/duration.h"
+#include "core/ffmpeg/gate.h"
+#include "core/ffmpeg/reading.h"
+#include "core/jobs/proposal.h"
+
+#include <filesystem>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace aiselkwin_core::jobs::fitting {
+
+struct Option {
+    std::string name; // with its stream specifier: "-c:v"
+    std::optional<std::string> value;
+    bool operator==(Option const&) const = default;
+};
+
+struct Command {
+    // How ffmpeg reads the film itself, which is always its first input: from where, and how much.
+    Duration start;
+    std::optional<Duration> part;
+    std::vector<std::string> inputs; // the further ones with their options: "-loop", "1", "-i", "logo.png"
+    std::vector<Option> options;     // of the output
+    std::filesystem::path output;
+    bool operator==(Command const&) const = default;
+
+    // As the functions of ffmpeg/reading.h take them. The views last until an option changes.
+    [[nodiscard]] std::vector<ffmpeg::gate::WrittenOption> written() const;
+    [[nodiscard]] std::vector<std::string> output_arguments() const;
+    [[nodiscard]] ffmpeg::reading::Stretch stretch() const; // of the film that ends up in the output
+
+    void remove(std::initializer_list<std::string_view> names);
+    // The output's "-ss" becomes one of the film, and what counted on it goes along.
+    void seek_in_film();
+};
+
+// None where the text cannot be read: the gate says why.
+std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesystem::path const& film);
+// Some arguments cannot be written as a text; the proposal then stays as it is.
+void write(Command const& command, std::filesystem::path const& film, ProposedCommand& proposed);
+
+} // namespace aiselkwin_core::jobs::fitting
