@@ -165,9 +165,9 @@ private:
 
     core::Wake wake_;
     CardServices services_;
-    Film film_;                      // that the user works on
-    std::uint32_t audio_stream_ = 0; // of its sound, as they hear it
-    std::optional<FilmMove> moved_;  // until the film is open again
+    Film film_;                         // that the user works on
+    std::uint32_t audio_stream_ = 0;    // of its sound, as they hear it
+    std::optional<FilmMove> film_move_; // until the film is open again
     bool film_changes_ = false;
     std::vector<std::function<void()>> clicked_; // meanwhile: they wait for the film that comes
     // Both outlive the cards, whose errands they run.

@@ -29,28 +29,44 @@ fs::path after_move(fs::path const& file, fs::path const& from, fs::path const& 
     return path_parts::folded(to / path_parts::folded(file).lexically_relative(path_parts::folded(from)));
 }
 
-// Where things are now.
-class Move {
+// What waits for the user names the film by its old name: in a command's text, in an assembly's list, beside its output.
+class RenamedFilm {
 public:
-    Move(FilmMove const& move, fs::path const& film) : move_(move), old_(move.film->path()), film_(film) {}
+    RenamedFilm(FilmMove const& move, fs::path const& film)
+        : move_(move), old_(move.film->path()), film_(film) {}
 
-    // A file that exists.
-    void follow(fs::path& file) const { file = after_move(file, move_.from, move_.to); }
-    // One that is to be written beside the film.
-    void follow_output(fs::path& file) const {
+    void update_file(fs::path& file) const {
+        file = after_move(file, move_.from, move_.to);
+    }                                          // one that exists
+    void update_output(fs::path& file) const { // one that is to be written beside the film
         if (path_parts::same(file.parent_path(), old_.parent_path()))
             file = film_.parent_path() / file.filename();
     }
-    // As a command names it.
-    void follow_name(std::string& written) const {
+    void update_name(std::string& written) const { // as a command names a file
         if (written == old_.filename() || path_parts::same(written, old_)) written = film_.filename();
     }
-    void follow_names(std::string& arguments) const {
+    void update_arguments(std::string& arguments) const {
         auto split = core::ffmpeg::run::split_arguments(arguments);
         if (!split) return;
         for (std::size_t at = 1; at < split->size(); ++at)
-            if ((*split)[at - 1] == "-i") follow_name((*split)[at]);
+            if ((*split)[at - 1] == "-i") update_name((*split)[at]);
         if (auto joined = core::ffmpeg::run::join_arguments(*split); joined) arguments = *std::move(joined);
+    }
+    void update_command(core::jobs::ProposedCommand& command) const {
+        update_arguments(command.action.arguments);
+        if (command.action.input) update_name(*command.action.input);
+        for (auto& file : command.action.batch)
+            update_name(file);
+        update_output(command.output);
+    }
+    void update_assembly(Assembly& assembly) const {
+        for (auto& file : assembly.files.inputs)
+            update_file(file);
+        for (auto& name : assembly.files.action.inputs)
+            update_name(name);
+        for (auto& input : assembly.inputs)
+            update_name(input.name);
+        update_output(assembly.files.output);
     }
 
 private:
@@ -59,50 +75,33 @@ private:
     fs::path const& film_;
 };
 
-void follow(core::jobs::ProposedCommand& command, Move const& move) {
-    move.follow_names(command.action.arguments);
-    if (command.action.input) move.follow_name(*command.action.input);
-    for (auto& file : command.action.batch)
-        move.follow_name(file);
-    move.follow_output(command.output);
-}
+// What the user has approved holds whole paths.
+using UpdatePath = std::function<void(fs::path&)>;
 
-void follow(Assembly& assembly, Move const& move) {
-    for (auto& file : assembly.files.inputs)
-        move.follow(file);
-    for (auto& name : assembly.files.action.inputs)
-        move.follow_name(name);
-    for (auto& input : assembly.inputs)
-        move.follow_name(input.name);
-    move.follow_output(assembly.files.output);
-}
-
-// The files of what the user has approved.
-using Follow = std::function<void(fs::path&)>;
-
-void follow(core::ffmpeg::gate::PreparedCommand& command, Follow const& file) {
-    file(command.input);
-    file(command.output);
+void update_paths_of_command(core::ffmpeg::gate::PreparedCommand& command, UpdatePath const& update) {
+    update(command.input);
+    update(command.output);
     for (auto& extra : command.extra_inputs)
-        if (auto* const input = std::get_if<core::ffmpeg::gate::InputFile>(&extra.source)) file(input->path);
+        if (auto* const input = std::get_if<core::ffmpeg::gate::InputFile>(&extra.source))
+            update(input->path);
 }
 
-void follow(CardKind& kind, Follow const& file) {
-    auto const follow_request = [&](auto& request) {
-        file(request.input);
-        if (request.output) file(*request.output);
+void update_paths_of_work(CardKind& kind, UpdatePath const& update) {
+    auto const update_request = [&](auto& request) {
+        update(request.input);
+        if (request.output) update(*request.output);
     };
     core::match(
         kind,
         [&](card_kind::FfmpegCommand& command) {
-            if (command.checked) follow(command.checked->command, file);
+            if (command.checked) update_paths_of_command(command.checked->command, update);
         },
         [](card_kind::Transcription&) {}, // of its card's film
         [&](card_kind::SubtitleEdit& edit) {
-            follow_request(edit.request);
-            if (edit.request.second_input) file(*edit.request.second_input);
+            update_request(edit.request);
+            if (edit.request.second_input) update(*edit.request.second_input);
         },
-        [&](card_kind::Translation& translation) { follow_request(translation.request); });
+        [&](card_kind::Translation& translation) { update_request(translation.request); });
 }
 
 // Nothing of it has been run.
@@ -119,62 +118,67 @@ bool waits(ActionCard const& card) {
 } // namespace
 
 void Cards::follow_move(fs::path const& from, fs::path const& to) {
-    Follow const file = [&](fs::path& path) { path = after_move(path, from, to); };
-    queue_.follow_files(file);
+    UpdatePath const update = [&](fs::path& path) { path = after_move(path, from, to); };
+    queue_.follow_files(update);
     for (auto& card : cards_) {
-        if (card.in<card_phase::Working>()) follow(card.kind, file);
+        if (card.in<card_phase::Working>()) update_paths_of_work(card.kind, update);
         if (auto* const batch = std::get_if<card_phase::Batch>(&card.phase))
             for (auto& line : batch->plan)
                 if (auto* const runnable = std::get_if<core::jobs::batch::Runnable>(&line.state))
-                    follow(runnable->command, file);
+                    update_paths_of_command(runnable->command, update);
     }
 }
 
 void Cards::film_moved(fs::path from, fs::path to) {
     if (film_)
-        moved_ = FilmMove{film_, std::move(from), std::move(to)};
-    else if (moved_)
-        moved_->to = std::move(to); // again, before it was opened from there
+        film_move_ = FilmMove{film_, std::move(from), std::move(to)};
+    else if (film_move_)
+        film_move_->to = std::move(to); // again, before it was opened from there
 }
 
 bool Cards::is_moving(Film const& film) const {
-    return moved_ && core::player::same_film(film.get(), moved_->film.get());
+    return film_move_ && core::player::same_film(film.get(), film_move_->film.get());
 }
 
 void Cards::follow_moved_film() {
-    if (!moved_ || !film_ || !path_parts::is_inside(film_->path(), moved_->to)) return;
-    auto const move = std::exchange(moved_, std::nullopt).value();
+    if (!film_move_ || !film_ || !path_parts::is_inside(film_->path(), film_move_->to)) return;
+    auto const move = std::exchange(film_move_, std::nullopt).value();
     auto const path = film_->path();
-    Move const moved(move, path);
+    RenamedFilm const film(move, path);
     for (auto& card : cards_) {
         if (!core::player::same_film(card.film.get(), move.film.get())) continue;
         card.film = film_;
-        if (!waits(card)) continue;
+        if (!waits(card)) {
+            // The lines of a batch that still wait for their turn are made from it.
+            auto* const command = std::get_if<card_kind::FfmpegCommand>(&card.kind);
+            if (command && card.in<card_phase::Batch>()) film.update_command(*command->proposed);
+            continue;
+        }
         logger.info("chat: a card's film has moved, it is checked again");
         core::match(
             card.kind,
             [&](card_kind::FfmpegCommand& command) {
                 command.checked.reset();
                 if (command.assembly) {
-                    follow(*command.assembly, moved);
+                    film.update_assembly(*command.assembly);
                     command.proposed.reset();
                     card.command_line = command.written =
                         card_texts::assemble_summary(command.assembly->files);
                     return;
                 }
-                moved.follow_names(command.written);
-                follow(*command.proposed, moved);
+                film.update_arguments(command.written);
+                film.update_command(*command.proposed);
                 card.command_line = card_texts::proposed_command_text(*command.proposed, path);
             },
             [](card_kind::Transcription&) {},
             [&](card_kind::SubtitleEdit& edit) {
-                moved.follow(edit.request.input);
-                if (edit.request.second_input) moved.follow(*edit.request.second_input);
-                if (edit.request.output) moved.follow_output(*edit.request.output);
+                film.update_file(edit.request.input);
+                if (edit.request.second_input) film.update_file(*edit.request.second_input);
+                if (edit.request.output) film.update_output(*edit.request.output);
             },
             [&](card_kind::Translation& translation) {
-                moved.follow(translation.request.input);
-                if (translation.request.output) moved.follow_output(*translation.request.output);
+                film.update_file(translation.request.input);
+                if (translation.request.output) film.update_output(*translation.request.output);
             });
         start_check(card);
     }
