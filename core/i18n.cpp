@@ -4,6 +4,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 
+#include <algorithm>
 #include <atomic>
 #include <core_assets_files.h>
 #include <fmt/format.h>
@@ -38,19 +39,22 @@ Table load_language_table(std::string_view code, std::span<std::byte const> docu
 
 // Built when first asked for, and never destroyed: threads may still look texts up while the program leaves.
 Table const& table_of(Lang lang) {
+    auto const built = [](Lang of, std::span<std::byte const> document) {
+        return new Table(load_language_table(facts_of(of).code, document));
+    };
     switch (lang) {
     case Lang::En: {
-        static auto const& english = *new Table(load_language_table("en", core_assets::en_json()));
+        static auto const& english = *built(lang, core_assets::en_json());
         return english;
     }
     case Lang::Fr: {
-        static auto const& french = *new Table(load_language_table("fr", core_assets::fr_json()));
+        static auto const& french = *built(lang, core_assets::fr_json());
         return french;
     }
     case Lang::Es:
         break;
     }
-    static auto const& spanish = *new Table(load_language_table("es", core_assets::es_json()));
+    static auto const& spanish = *built(Lang::Es, core_assets::es_json());
     return spanish;
 }
 
@@ -75,9 +79,10 @@ std::string_view const* argument(std::string_view placeholder, std::vector<std::
 
 Lang lang_of_code(std::string_view code) {
     code = text::trim(code);
-    if (text::equal_ignoring_ascii_case(code, "fr")) return Lang::Fr;
-    if (text::equal_ignoring_ascii_case(code, "es")) return Lang::Es;
-    return Lang::En;
+    auto const found = std::ranges::find_if(languages, [&](Language const& language) {
+        return text::equal_ignoring_ascii_case(code, language.code);
+    });
+    return found == languages.end() ? Lang::En : static_cast<Lang>(found - languages.begin());
 }
 
 void set_language(std::string_view code) {

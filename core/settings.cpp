@@ -3,6 +3,7 @@
 #include "core/base/log.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/i18n.h"
 #include "core/whisper_models.h"
 
 #include <algorithm>
@@ -87,7 +88,8 @@ Settings default_settings() {
 
 void normalise(Settings& settings) {
     auto const defaults = default_settings();
-    if (!is_one_of(settings.language, {"en", "fr", "es"})) settings.language = defaults.language;
+    if (std::ranges::count(i18n::languages, settings.language, &i18n::Language::code) == 0)
+        settings.language = defaults.language;
     if (!is_one_of(settings.theme, {"light", "dark", "auto"})) settings.theme = defaults.theme;
     if (is_blank(settings.active_provider)) settings.active_provider = defaults.active_provider;
     if (settings.volume > 100) settings.volume = defaults.volume;

@@ -28,22 +28,10 @@ std::string name_of(fs::path const& path) {
     return path_parts::display(path_parts::file_name(path).value_or(""));
 }
 
-std::string language_code() {
-    switch (i18n::language()) {
-    case i18n::Lang::Fr:
-        return "fr";
-    case i18n::Lang::Es:
-        return "es";
-    case i18n::Lang::En:
-        break;
-    }
-    return "en";
-}
-
 std::string names_of(std::vector<fs::path> const& paths) {
     std::vector<std::string> names;
     std::ranges::transform(paths, std::back_inserter(names), name_of);
-    return ui::drop::dropped_names_text(language_code(), names);
+    return ui::drop::dropped_names_text(i18n::facts_of(i18n::language()).code, names);
 }
 
 } // namespace

@@ -9,7 +9,7 @@
 
 namespace AiSelkwin::ui::drop {
 
-// At most 32 characters long whenever there is a form that short. `language` is "en", "fr" or "es".
+// At most 32 characters long whenever there is a form that short. `language` is the code of one of the interface's.
 std::string dropped_names_text(std::string_view language, std::span<std::string const> names);
 
 } // namespace AiSelkwin::ui::drop

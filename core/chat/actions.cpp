@@ -1,5 +1,7 @@
 #include "core/chat/actions.h"
 
+#include "core/chat/app_commands.h"
+
 #include <algorithm>
 
 namespace aiselkwin_core::chat::actions {
@@ -11,6 +13,13 @@ using enum schema::Need;
 using enum schema::Plain;
 using schema::Objects;
 using schema::OneOf;
+
+std::vector<std::string_view> names_of_app_commands() {
+    std::vector<std::string_view> names;
+    for (auto const& command : app_commands::all())
+        names.push_back(command.name);
+    return names;
+}
 
 std::vector<ActionSpec> make_table() {
     return {
@@ -122,11 +131,8 @@ std::vector<ActionSpec> make_table() {
         {"app_command",
          "Drive the program itself: theme, language, AI provider and model, the folder or video shown, the "
          "settings page, a new conversation, the player's shortcuts. Never reads nor sets an API key.",
-         {{"command",
-           OneOf{{"open_settings", "close_settings", "set_theme", "set_language", "set_provider", "set_model",
-                  "open_folder", "open_video", "refresh_files", "play_pause", "seek_forward", "seek_back",
-                  "stop_playback", "clear_conversation", "undo_last"}},
-           Required, "The program's command (listed with the action)."},
+         {{"command", OneOf{names_of_app_commands()}, Required,
+           "The program's command (listed with the action)."},
           {"value", Text, Optional,
            "set_theme: auto, light or dark. set_language: en, fr or es. set_provider: a provider id. "
            "set_model: a model id. open_folder, open_video: an existing folder or video, absolute or "

@@ -1,10 +1,22 @@
 #include "core/chat/app_commands.h"
 
 #include "core/base/text.h"
+#include "core/i18n.h"
 
 #include <algorithm>
 
 namespace aiselkwin_core::chat::app_commands {
+
+namespace {
+
+std::vector<Choice> interface_languages() {
+    std::vector<Choice> choices;
+    for (auto const& language : i18n::languages)
+        choices.push_back({language.code, language.name_key});
+    return choices;
+}
+
+} // namespace
 
 std::span<AppCommandSpec const> all() {
     using enum AppCommandArg;
@@ -24,10 +36,7 @@ std::span<AppCommandSpec const> all() {
          {{"auto", "Settings.ThemeAuto"}, {"light", "Settings.ThemeLight"}, {"dark", "Settings.ThemeDark"}},
          "Palette.SetTheme",
          "the window's theme: auto (the system's), light or dark"},
-        {"set_language",
-         AppCommandArg::Choice,
-         {{"en", "Language.English"}, {"fr", "Language.French"}, {"es", "Language.Spanish"}},
-         "Palette.SetLanguage",
+        {"set_language", AppCommandArg::Choice, interface_languages(), "Palette.SetLanguage",
          "the interface's language: en, fr or es"},
         {"set_provider",
          ProviderId,

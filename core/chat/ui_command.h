@@ -25,7 +25,7 @@ struct SetTheme {
     std::string value; // "auto", "light" or "dark"
 };
 struct SetLanguage {
-    std::string value; // "en", "fr" or "es"
+    std::string value; // the code of one of the interface's
 };
 struct SetProvider {
     std::string id; // of the catalogue

@@ -29,18 +29,6 @@ std::optional<std::string_view> failure_key(std::span<std::string const> error_l
     return std::nullopt;
 }
 
-std::string_view language_name() {
-    switch (i18n::language()) {
-    case i18n::Lang::Fr:
-        return "Français";
-    case i18n::Lang::Es:
-        return "Español";
-    case i18n::Lang::En:
-        break;
-    }
-    return "English";
-}
-
 // The end of what ffmpeg printed, without the user's folders.
 std::string excerpt(std::span<std::string const> error_lines, std::string_view command,
                     std::optional<std::filesystem::path> const& folder) {
@@ -66,7 +54,8 @@ std::string told(RunFailed const& failed, std::string_view command,
     auto const output = excerpt(failed.error_lines, command, folder);
     if (!text::trim(output).empty()) text += "\nffmpeg error output (end):\n" + output;
     if (!failed.error_lines.empty() && !failure_key(failed.error_lines))
-        text += fmt::format("\nName the cause in one sentence, in {}.", language_name());
+        text += fmt::format("\nName the cause in one sentence, in {}.",
+                            i18n::tr(i18n::facts_of(i18n::language()).name_key));
     return text;
 }
 

@@ -35,17 +35,6 @@ constexpr std::string_view architecture = "arm64";
 constexpr std::string_view architecture = "x64";
 #endif
 
-std::string_view language_code() {
-    switch (i18n::language()) {
-    case i18n::Lang::Fr:
-        return "fr";
-    case i18n::Lang::Es:
-        return "es";
-    default:
-        return "en";
-    }
-}
-
 // A member may be absent or null; one of another type makes the whole answer unreadable.
 std::expected<std::optional<std::string>, Unreadable> optional_text(Json const& object,
                                                                     std::string_view key) {
@@ -99,7 +88,8 @@ bool same_version(std::string_view a, std::string_view b) {
 CheckResult check_once(CheckLoop const& loop, CancelToken const& token) {
     auto const client = net::client::shared_client();
     if (!client) return std::unexpected(Network{net::client::text_of(client.error())});
-    return fetch_release(*client, loop.base, loop.running_version, language_code(), longest_check, token);
+    return fetch_release(*client, loop.base, loop.running_version, i18n::facts_of(i18n::language()).code,
+                         longest_check, token);
 }
 
 } // namespace

@@ -23,7 +23,6 @@ using core::i18n::tr;
 constexpr core::log::Logger logger{"AiSelkwin::ui::settings_view"};
 
 // What the settings hold for each choice, in the order of the choices. An unknown value shows as the first.
-constexpr std::array<std::string_view, 3> languages{"en", "fr", "es"};
 constexpr std::array<std::string_view, 3> themes{"auto", "light", "dark"};
 std::size_t index_in(std::array<std::string_view, 3> const& values, std::string_view value) {
     auto const found = std::ranges::find(values, value);
@@ -55,11 +54,13 @@ void GeneralTab::show(gui::Ui& area) {
 }
 
 void GeneralTab::show_language(gui::Ui row) {
-    auto const items = texts({"Language.English", "Language.French", "Language.Spanish"});
-    std::size_t const selected = index_in(languages, store_->now().language);
+    std::vector<std::string> items;
+    for (auto const& language : core::i18n::languages)
+        items.emplace_back(tr(language.name_key));
+    auto const selected = static_cast<std::size_t>(core::i18n::lang_of_code(store_->now().language));
     widgets::themed_label(row, tr("Settings.Language"), label_width);
     if (auto const picked = widgets::dropdown_list(row, tr("Settings.Language"), selected, items, 200))
-        store_->change([&](auto& settings) { settings.language = languages.at(*picked); });
+        store_->change([&](auto& settings) { settings.language = core::i18n::languages.at(*picked).code; });
 }
 
 void GeneralTab::show_theme(gui::Ui row) {
