@@ -64,13 +64,12 @@ bool same_server(Url const& a, Url const& b) {
 }
 
 bool may_follow(Url const& first, Url const& from, Url const& to, std::vector<std::string> const& hosts) {
-    if (to.scheme != "http" && to.scheme != "https") return false;
     bool const loses_encryption = from.scheme == "https" && to.scheme != "https";
     if (to.host == first.host && !loses_encryption) return true;
     if (to.scheme != "https") return false;
     return std::ranges::any_of(hosts, [&](std::string const& listed) {
         auto const host = text::ascii_lower(listed);
-        return *to.host == host || to.host->ends_with("." + host);
+        return to.host == host || to.host.ends_with("." + host);
     });
 }
 
@@ -173,8 +172,6 @@ std::expected<Answer, ClientError> HttpClient::send(Request request, CancelToken
     auto const first = request.url;
     auto const deadline = steady_clock::now() + request.overall_timeout.value_or(config_.overall_timeout);
     for (int redirections = 0;; ++redirections) {
-        if (request.url.scheme != "http" && request.url.scheme != "https")
-            return std::unexpected(InvalidUrl{"unsupported scheme " + request.url.scheme});
         auto proxy = proxy_for(request.url, token);
         auto const left = std::chrono::ceil<milliseconds>(deadline - steady_clock::now());
         if (left <= milliseconds(0)) return std::unexpected(TimedOut{redirections > 0});
@@ -252,8 +249,8 @@ std::string read_beginning(Answer& answer, std::size_t limit, CancelToken const&
 }
 
 bool is_loopback(Url const& url) {
-    return url.host && (*url.host == "localhost" || *url.host == "[::1]" ||
-                        (url.host_is_address() && url.host->starts_with("127.")));
+    return url.host == "localhost" || url.host == "[::1]" ||
+           (url.host_is_address() && url.host.starts_with("127."));
 }
 
 } // namespace aiselkwin_core::net::client

@@ -198,11 +198,11 @@ std::optional<std::string> checked_link(std::string_view text) {
     if (std::ranges::any_of(text, [](char c) { return c == '\\' || static_cast<unsigned char>(c) < 0x20; }))
         return std::nullopt;
     auto const url = net::Url::parse(text);
-    static auto const maker = net::Url::parse(addresses::maker_site)->host.value();
+    static auto const maker = net::Url::parse(addresses::maker_site)->host;
     if (!url || url->scheme != "https" || url->host_is_address() || url->port || !url->user.empty() ||
         !url->password.empty())
         return std::nullopt;
-    auto const& host = *url->host;
+    auto const& host = url->host;
     if (host.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-.") != host.npos) return std::nullopt;
     if (host != maker && !host.ends_with("." + maker)) return std::nullopt;
     return url->text();

@@ -57,15 +57,11 @@ std::string percent_decoded(std::string_view text) {
     return result;
 }
 
+// None for what no address here may have.
 std::optional<std::uint16_t> port_of(std::string_view scheme) {
-    if (scheme == "http" || scheme == "ws") return 80;
-    if (scheme == "https" || scheme == "wss") return 443;
-    if (scheme == "ftp") return 21;
+    if (scheme == "http") return 80;
+    if (scheme == "https") return 443;
     return std::nullopt;
-}
-
-bool is_special(std::string_view scheme) {
-    return port_of(scheme) || scheme == "file";
 }
 
 // One number of an IPv4 address: decimal, octal with a leading 0, or hexadecimal with 0x.
@@ -126,24 +122,16 @@ std::expected<std::string, UrlError> ascii_name(std::string const& name) {
     return ascii;
 }
 
-std::expected<std::string, UrlError> read_host(std::string_view text, bool special) {
+std::expected<std::string, UrlError> read_host(std::string_view text) {
     if (text.starts_with('[')) {
         if (!text.ends_with(']')) return refused("invalid IPv6 address");
         return ipv6_address(std::string(text.substr(1, text.size() - 2)));
     }
-    auto const forbidden = [](std::string_view name, bool percent_too) {
-        for (char const c : name)
-            if (is_control(c) || (never_in_a_host.contains(c) && (percent_too || c != '%'))) return true;
-        return false;
-    };
-    if (!special) {
-        if (forbidden(text, false)) return refused("invalid domain character");
-        return encoded_as(text, "");
-    }
     if (text.empty()) return refused("empty host");
     auto name = TRY(ascii_name(percent_decoded(text)));
     if (name.empty()) return refused("empty host");
-    if (forbidden(name, true)) return refused("invalid domain character");
+    if (std::ranges::any_of(name, [](char c) { return is_control(c) || never_in_a_host.contains(c); }))
+        return refused("invalid domain character");
     auto address = TRY(ipv4_address(name));
     return address ? *std::move(address) : std::move(name);
 }
@@ -167,7 +155,7 @@ std::expected<void, UrlError> read_authority(Url& url, std::string_view text) {
         text = text.substr(0, colon);
         if (text.empty()) return refused("empty host");
     }
-    url.host = TRY(read_host(text, is_special(url.scheme)));
+    url.host = TRY(read_host(text));
     return {};
 }
 
@@ -181,8 +169,8 @@ bool is_two_dots(std::string_view segment) {
 }
 
 // Folds "." and ".." away; a path that ends in one of them ends in "/".
-std::string folded_path(std::string path, bool special) {
-    if (special) std::replace(path.begin(), path.end(), '\\', '/');
+std::string folded_path(std::string path) {
+    std::ranges::replace(path, '\\', '/');
     if (path.starts_with('/')) path.erase(0, 1);
     std::vector<std::string_view> kept;
     auto const segments = text::split(path, '/');
@@ -225,62 +213,48 @@ std::optional<std::string> take_scheme(std::string_view& text) {
     return scheme;
 }
 
+// Browsers take both slashes for one another, and any number of them for two.
+constexpr std::string_view slashes = "/\\";
+
 std::expected<Url, UrlError> parse_at(Url const* base, std::string_view input) {
     auto const clean = cleaned(input);
     std::string_view rest = clean;
-    Url url;
     auto const scheme = take_scheme(rest);
     if (!scheme && !base) return refused("relative URL without a base");
+    Url url;
     url.scheme = scheme ? *scheme : base->scheme;
-    bool const special = is_special(url.scheme);
-    auto const is_slash = [&](std::size_t at) {
-        return at < rest.size() && (rest[at] == '/' || (special && rest[at] == '\\'));
-    };
-    bool const relative = base && (!scheme || (special && *scheme == base->scheme && !is_slash(0)));
+    if (!port_of(url.scheme))
+        return std::unexpected(UrlError{"unsupported scheme " + url.scheme, url.scheme});
 
     if (auto const hash = rest.find('#'); hash != rest.npos) {
         url.fragment = encoded_as(rest.substr(hash + 1), in_fragment);
         rest = rest.substr(0, hash);
     }
     if (auto const mark = rest.find('?'); mark != rest.npos) {
-        url.query = encoded_as(rest.substr(mark + 1), special ? in_query : in_query.substr(0, 5));
+        url.query = encoded_as(rest.substr(mark + 1), in_query);
         rest = rest.substr(0, mark);
     }
 
-    bool const has_authority = (is_slash(0) && is_slash(1)) || (special && url.scheme != "file" && !relative);
-    if (has_authority) {
-        std::size_t start = special && url.scheme != "file" ? 0 : 2;
-        while (special && url.scheme != "file" && is_slash(start))
-            ++start;
-        rest.remove_prefix(start);
-        std::size_t end = 0;
-        while (end < rest.size() && !is_slash(end))
-            ++end;
-        if (url.scheme == "file" && end == 0)
-            url.host = "";
-        else
-            TRY(read_authority(url, rest.substr(0, end)));
-        rest.remove_prefix(end);
-    } else if (relative) {
-        url.user = base->user;
-        url.password = base->password;
-        url.host = base->host;
-        url.port = base->port;
-        if (rest.empty()) {
-            url.path = base->path;
-            if (!url.query) url.query = base->query;
-            return url;
-        }
-        if (!is_slash(0)) {
-            auto const folder = base->path.substr(0, base->path.rfind('/') + 1);
-            url.path = folded_path(folder + std::string(rest), special);
-            return url;
-        }
-    } else if (!special && !is_slash(0)) {
-        url.path = encoded_as(rest, ""); // "mailto:somebody": no path at all
+    auto const leading = std::min(rest.find_first_not_of(slashes), rest.size());
+    bool const on_same_server = base && (scheme ? *scheme == base->scheme && leading == 0 : leading < 2);
+    if (!on_same_server) {
+        rest.remove_prefix(leading);
+        auto const end = std::min(rest.find_first_of(slashes), rest.size());
+        TRY(read_authority(url, rest.substr(0, end)));
+        url.path = folded_path(std::string(rest.substr(end)));
         return url;
     }
-    if (special || !rest.empty()) url.path = folded_path(std::string(rest), special);
+    url.user = base->user;
+    url.password = base->password;
+    url.host = base->host;
+    url.port = base->port;
+    if (rest.empty()) {
+        url.path = base->path;
+        if (!url.query) url.query = base->query;
+        return url;
+    }
+    auto const folder = leading == 0 ? base->path.substr(0, base->path.rfind('/') + 1) : "";
+    url.path = folded_path(folder + std::string(rest));
     return url;
 }
 
@@ -295,22 +269,16 @@ std::expected<Url, UrlError> Url::join(std::string_view reference) const {
 }
 
 std::string Url::origin() const {
-    auto result = scheme + "://" + host.value_or("");
+    auto result = scheme + "://" + host;
     if (port) result += fmt::format(":{}", *port);
     return result;
 }
 
 std::string Url::text() const {
-    auto result = scheme + ":";
-    if (host) {
-        result += "//";
-        if (!user.empty() || !password.empty())
-            result += user + (password.empty() ? "" : ":" + password) + "@";
-        result += *host;
-        if (port) result += fmt::format(":{}", *port);
-    } else if (path.starts_with("//")) {
-        result += "/."; // else what follows would be read as a host
-    }
+    auto result = scheme + "://";
+    if (!user.empty() || !password.empty()) result += user + (password.empty() ? "" : ":" + password) + "@";
+    result += host;
+    if (port) result += fmt::format(":{}", *port);
     result += path;
     if (query) result += "?" + *query;
     if (fragment) result += "#" + *fragment;
@@ -319,7 +287,7 @@ std::string Url::text() const {
 
 bool Url::host_is_address() const {
     in_addr address{};
-    return host && (host->starts_with('[') || inet_pton(AF_INET, host->c_str(), &address) == 1);
+    return host.starts_with('[') || inet_pton(AF_INET, host.c_str(), &address) == 1;
 }
 
 void Url::add_query(std::span<std::pair<std::string_view, std::string_view> const> pairs) {

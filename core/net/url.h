@@ -15,18 +15,19 @@
 namespace aiselkwin_core::net {
 
 struct UrlError {
-    std::string text; // "relative URL without a base"
+    std::string text;                    // "relative URL without a base"
+    std::optional<std::string> scheme{}; // where it is another one than http and https
     bool operator==(UrlError const&) const = default;
 };
 
 // Made by parse(): every part is normalised, percent-encoded ASCII.
 struct Url {
-    std::string scheme; // lower case, without the colon
+    std::string scheme; // "http" or "https"
     std::string user;
     std::string password;
-    std::optional<std::string> host;   // lower case; an IPv6 address keeps its brackets
+    std::string host;                  // lower case; an IPv6 address keeps its brackets
     std::optional<std::uint16_t> port; // none when it is the scheme's own
-    std::string path;                  // begins with "/" for http and https
+    std::string path;                  // begins with "/"
     std::optional<std::string> query;
     std::optional<std::string> fragment;
 

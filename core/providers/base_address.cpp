@@ -43,16 +43,13 @@ std::expected<std::string, AddressError> parse_base_url(std::string_view text) {
     if (text.empty()) return std::unexpected(EmptyAddress{});
     auto url = net::Url::parse(text);
     if (!url) {
+        if (is_host_and_port(text)) return std::unexpected(MissingScheme{});
+        if (auto& scheme = url.error().scheme) return std::unexpected(BadScheme{*std::move(scheme)});
         auto const parts = text::split_once(text, "://");
         if (!parts) return std::unexpected(MissingScheme{});
         if (parts->second.empty() || parts->second.starts_with('/')) return std::unexpected(NoHost{});
         return std::unexpected(NotAUrl{});
     }
-    if (url->scheme != "http" && url->scheme != "https") {
-        if (is_host_and_port(text)) return std::unexpected(MissingScheme{});
-        return std::unexpected(BadScheme{url->scheme});
-    }
-    if (!url->host || url->host->empty()) return std::unexpected(NoHost{});
     if (!url->user.empty() || !url->password.empty()) return std::unexpected(HasCredentials{});
     // A path is appended to the result; behind a query or a fragment it would be lost.
     url->query.reset();

@@ -9,8 +9,6 @@ namespace aiselkwin_core::providers {
 std::expected<net::Url, ProviderError> parse_address(std::string_view text) {
     auto url = net::Url::parse(text);
     if (!url) return std::unexpected(Network{net::client::InvalidUrl{url.error().text}});
-    if (url->scheme != "http" && url->scheme != "https")
-        return std::unexpected(Network{net::client::InvalidUrl{"unsupported scheme " + url->scheme}});
     return *std::move(url);
 }
 

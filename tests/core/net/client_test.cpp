@@ -169,7 +169,6 @@ TEST(HttpClient, TellsFailuresApart) {
     auto const refused = failure(get(closed_port));
     EXPECT_TRUE(std::holds_alternative<Network>(refused)) << text_of(refused);
     EXPECT_TRUE(never_connected(refused));
-    EXPECT_EQ(failure(get("ftp://127.0.0.1/")), ClientError(InvalidUrl{"unsupported scheme ftp"}));
 }
 
 TEST(HttpClient, BoundsAnswersDeclaredAndNot) {

@@ -22,10 +22,8 @@ TEST(Url, IsReadTheWayBrowsersReadIt) {
          "http://xn--bcher-kva.example/"},
         {"http://user:p%40ss@host@a/", "http://user:p%40ss%40host@a/"},
         {"http://%65xample.com", "http://example.com/"},
-        {"server:8080/v1", "server:8080/v1"},
-        {"ftp://127.0.0.1", "ftp://127.0.0.1/"},
-        {"file:///etc/passwd", "file:///etc/passwd"},
-        {"file:..//a.example/b", "file:/.//a.example/b"},
+        {"server:8080/v1", ""},
+        {"file:///etc/passwd", ""},
         {"127.0.0.1:8080", ""},
         {"", ""},
         {"http://", ""},
@@ -45,6 +43,11 @@ TEST(Url, IsReadTheWayBrowsersReadIt) {
             EXPECT_EQ(Url::parse(url->text()), url) << c.given;
         }
     }
+}
+
+TEST(Url, IsOfTheWebAlone) {
+    EXPECT_EQ(Url::parse("FTP://127.0.0.1/").error(), (UrlError{"unsupported scheme ftp", "ftp"}));
+    EXPECT_EQ(Url::parse("https://a")->join("file:///etc/passwd").error().scheme, "file");
 }
 
 TEST(Url, FollowsReferences) {
