@@ -127,6 +127,11 @@ std::string text_of(RenameError const& error);
 // EEXIST when anything is at the target, EXDEV when that is on another disk.
 [[nodiscard]] std::expected<void, IoError> rename_no_replace(fs::path const& from, fs::path const& to);
 
+// Keeps a file that cannot be used out of the way of the one that takes its place: "config.json" as
+// "config.json.corrupt-20260131-180500", or with a number behind that. None when there is no file.
+[[nodiscard]] std::expected<std::optional<fs::path>, IoError> set_aside(fs::path const& file,
+                                                                        std::string_view ending);
+
 // A file, or a folder with the folders and files in it, under the first free name, which it bears only when it is
 // whole. A cancelled copy throws Cancelled and leaves nothing; the same goes for a move, whose source stays.
 [[nodiscard]] std::expected<fs::path, IoError>

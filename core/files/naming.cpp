@@ -103,6 +103,20 @@ std::string text_of(RenameError const& error) {
         [](Failed const& e) { return e.detail; });
 }
 
+std::expected<std::optional<fs::path>, IoError> set_aside(fs::path const& file, std::string_view ending) {
+    constexpr int most_names = 100;
+    auto const name = file.filename().native() + std::string(ending);
+    for (int number = 0; number < most_names; ++number) {
+        auto kept = path_parts::with_file_name(file, number == 0 ? name : fmt::format("{}-{}", name, number));
+        auto const moved = rename_no_replace(file, kept);
+        if (moved) return kept;
+        if (moved.error().code == ENOENT) return std::nullopt;
+        if (moved.error().code != EEXIST) return std::unexpected(moved.error());
+    }
+    return std::unexpected(
+        IoError(EEXIST, fmt::format("no free name to keep {} aside", path_parts::display(file))));
+}
+
 std::expected<fs::path, RenameError> rename(fs::path const& path, std::string_view new_name) {
     auto const folder = path_parts::parent(path);
     auto const old_name = path_parts::file_name(path);

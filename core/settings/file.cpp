@@ -221,24 +221,13 @@ std::pair<Settings, SettingsLoad> load(fs::path const& path) {
 }
 
 SetAside set_aside_corrupt(fs::path const& path) {
-    auto const name = path_parts::file_name(path);
-    if (!name) return {};
-    auto const kept_name = fmt::format("{}.corrupt-{}", text::with_replacements(*name),
-                                       local_time(std::chrono::system_clock::now(), "%Y%m%d-%H%M%S"));
-    for (int number = 0; number < 100; ++number) {
-        auto const candidate = path_parts::with_file_name(
-            path, number == 0 ? kept_name : fmt::format("{}-{}", kept_name, number));
-        auto const moved = platform::move_no_replace(path, candidate);
-        if (moved) {
-            logger.warn("unusable settings kept as {}", path_parts::display(candidate));
-            return {.kept_as = candidate};
-        }
-        if (moved.error().code == EEXIST) continue;
-        logger.warn("unusable settings could not be kept aside ({}), left untouched", moved.error().text());
-        return {};
-    }
-    logger.warn("unusable settings could not be kept aside (no free name), left untouched");
-    return {};
+    auto const kept =
+        files::set_aside(path, local_time(std::chrono::system_clock::now(), ".corrupt-%Y%m%d-%H%M%S"));
+    if (!kept)
+        logger.warn("unusable settings could not be kept aside ({}), left untouched", kept.error().text());
+    else if (*kept)
+        logger.warn("unusable settings kept as {}", path_parts::display(**kept));
+    return {.kept_as = kept.value_or(std::nullopt)};
 }
 
 std::expected<void, files::IoError> save(Settings const& settings, fs::path const& path) {

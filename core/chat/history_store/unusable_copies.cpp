@@ -18,8 +18,10 @@ namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::chat::history_store"};
 
+constexpr std::string_view unreadable = ".unreadable-"; // between the name and the time
+
 std::string prefix_of(fs::path const& file) {
-    return file.filename().native() + ".unreadable-";
+    return file.filename().native() + std::string(unreadable);
 }
 
 struct Copy {
@@ -43,20 +45,10 @@ std::optional<Copy> read_name(fs::path const& path, std::string_view prefix) {
 
 std::expected<std::optional<fs::path>, files::IoError> set_aside_unreadable(fs::path const& file) {
     auto const now = std::chrono::system_clock::now().time_since_epoch();
-    auto const name =
-        prefix_of(file) + std::to_string(std::chrono::duration_cast<std::chrono::seconds>(now).count());
-    for (int number = 0; number < 10; number++) {
-        auto const copy = file.parent_path() / (number == 0 ? name : fmt::format("{}-{}", name, number));
-        auto const moved = files::rename_no_replace(file, copy);
-        if (moved) {
-            logger.warn("unreadable chat history kept as {}", path_parts::display(copy));
-            return copy;
-        }
-        if (moved.error().code == ENOENT) return std::nullopt;
-        if (moved.error().code != EEXIST) return std::unexpected(moved.error());
-    }
-    return std::unexpected(
-        files::IoError(EEXIST, fmt::format("no free name to keep {} aside", path_parts::display(file))));
+    auto const stamp = std::chrono::duration_cast<std::chrono::seconds>(now).count();
+    auto copy = files::set_aside(file, fmt::format("{}{}", unreadable, stamp));
+    if (copy && *copy) logger.warn("unreadable chat history kept as {}", path_parts::display(**copy));
+    return copy;
 }
 
 std::expected<std::vector<fs::path>, files::IoError> list_unreadable_copies(fs::path const& file) {
