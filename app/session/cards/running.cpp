@@ -255,7 +255,14 @@ void Cards::follow_jobs() {
 void Cards::end(jobs::Ended const& ended) {
     auto const& job = ended.job;
     auto& card = *at(job.card);
-    auto* const line = job.line ? &std::get<card_phase::Batch>(card.phase).lines[*job.line] : nullptr;
+    auto* const batch = job.line ? std::get_if<card_phase::Batch>(&card.phase) : nullptr;
+    // Either one file of a batch ended, or all that the card does.
+    auto const become = [&](BatchLineState line, CardPhase phase) {
+        if (batch)
+            batch->lines[*job.line] = std::move(line);
+        else
+            card.phase = std::move(phase);
+    };
     auto const tell = [&](std::string text, bool failed) {
         logger.info("chat: work {} ended: {}", job.label, text);
         told_.push_back([video = job.video, text = std::move(text)](CardFrame const& frame) {
@@ -274,47 +281,34 @@ void Cards::end(jobs::Ended const& ended) {
                          {path_parts::display(path_parts::parent(done.created).value_or("") / name)}),
                  false);
             undo_.record(job, done);
-            if (line)
-                *line = batch_line::Created{name};
-            else
-                card.phase = card_phase::Done{.output = done.created, .made = name, .note = done.note};
+            become(batch_line::Created{name},
+                   card_phase::Done{.output = done.created, .made = name, .note = done.note});
             ask_to_replace(done.created);
             announce(done.created, card.film);
-            if (!line) look_after(card);
+            if (!batch) look_after(card);
         },
         [&](jobs::JobFailed const& failed) {
             record(activity::Failed{failed.reason, error_lines_of(failed)});
             tell(tr_args("Card.Failed", {reason_of(job, failed.reason)}), true);
-            if (line) {
-                *line = batch_line::NotRun{failed.reason};
-                return;
-            }
-            card.phase = card_phase::Failed{failed.reason, error_lines_of(failed)};
-            if (failed.ffmpeg) retry(card, *failed.ffmpeg);
+            become(batch_line::NotRun{failed.reason},
+                   card_phase::Failed{failed.reason, error_lines_of(failed)});
+            if (failed.ffmpeg && !batch) retry(card, *failed.ffmpeg);
         },
         [&](jobs::JobSkipped const& skipped) {
-            if (line)
-                *line = batch_line::NotRun{skipped.reason};
-            else
-                card.phase = card_phase::Failed{skipped.reason, {}};
+            become(batch_line::NotRun{skipped.reason}, card_phase::Failed{skipped.reason, {}});
         },
         [&](jobs::JobNotReplaced) {
             logger.info("chat: the output has come since the check, the user is asked");
-            if (line) {
-                auto& planned = std::get<card_phase::Batch>(card.phase).plan[*job.line];
-                std::get<jobs::batch::Runnable>(planned.state).replaces = true;
-                *line = batch_line::WouldReplace{};
-                return;
+            if (!batch) {
+                std::get<card_kind::FfmpegCommand>(card.kind).checked->replaces = true;
+                return make_ready(card);
             }
-            std::get<card_kind::FfmpegCommand>(card.kind).checked->replaces = true;
-            make_ready(card);
+            std::get<jobs::batch::Runnable>(batch->plan[*job.line].state).replaces = true;
+            batch->lines[*job.line] = batch_line::WouldReplace{};
         },
         [&](jobs::JobCancelled const& cancelled) { // the user knows
             if (cancelled.begun) record(activity::Cancelled{target_of(job)});
-            if (line)
-                *line = batch_line::Cancelled{};
-            else
-                card.phase = card_phase::Dismissed{cancelled.begun};
+            become(batch_line::Cancelled{}, card_phase::Dismissed{cancelled.begun});
         });
 }
 
