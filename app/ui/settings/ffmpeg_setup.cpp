@@ -6,7 +6,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace AiSelkwin::ui {
 
@@ -17,63 +20,89 @@ namespace {
 
 constexpr float gap = 14, button_height = 34;
 
-} // namespace
+// The rows that there are, in the middle of the area.
+class CentredRows {
+public:
+    using Show = std::function<void(Rect)>;
+    void add(gui::Size size, Show show, float below = gap) {
+        rows_.push_back({size, below, std::move(show)});
+    }
+    void show_in(Rect area) const {
+        float height = -rows_.back().below;
+        for (auto const& row : rows_)
+            height += row.size.height + row.below;
+        float top = area.centre().y - height / 2;
+        for (auto const& row : rows_) {
+            row.show(Rect::at({area.centre().x - row.size.width / 2, top}, row.size));
+            top += row.size.height + row.below;
+        }
+    }
 
-void show_ffmpeg_setup(gui::Ui& ui, session::Ffmpeg& ffmpeg, session::Wishes& wishes) {
-    auto const& palette = theme::palette_for(ui.context());
-    Rect const area = ui.rect();
-    gui::Wrap const wrap{.width = std::max(area.width() - 32, 80.f), .centred = true};
-    auto const missing = ui.layout(i18n::tr("FfmpegSetup.Missing"), gui::body(15), wrap);
-    double const downloaded = ffmpeg.downloaded().value_or(0);
-    bool const busy = ffmpeg.downloaded().has_value(), offered = busy || ffmpeg.can_download();
-    std::string const said =
-        ffmpeg.message().value_or(offered ? "" : std::string(i18n::tr("FfmpegSetup.NoBuild")));
-    auto const message = ui.layout(said, gui::body(13), wrap);
-    auto const choose = ui.layout(i18n::tr("FfmpegSetup.ChooseFolder"), gui::body(13), wrap);
-    auto const progress =
-        ui.layout(i18n::tr_args("FfmpegSetup.Downloading", {std::to_string(std::lround(100 * downloaded))}),
-                  gui::body(13), wrap);
-
-    float const height = missing.height() + gap + (busy ? progress.height() + 6 + 8 + gap : 0) +
-                         (offered ? button_height + gap : 0) + (said.empty() ? 0 : message.height() + gap) +
-                         choose.height();
-    float top = area.centre().y - height / 2;
-    auto const place = [&](gui::Size size, float below = gap) {
-        Rect const row = Rect::at({area.centre().x - size.width / 2, top}, size);
-        top = row.bottom + below;
-        return row;
+private:
+    struct Row {
+        gui::Size size;
+        float below;
+        Show show;
     };
-    ui.painter().text(place(missing.size()).corner(), missing, palette.ink_2);
-    if (busy) {
-        ui.painter().text(place(progress.size(), 6).corner(), progress, palette.ink_2);
-        progress_bar::show(ui, place({std::min(wrap.width, 260.f), 8}), i18n::tr("FfmpegSetup.Download"),
-                           static_cast<float>(downloaded));
-    }
+    std::vector<Row> rows_;
+};
 
-    if (offered) {
-        auto const label = i18n::tr(busy ? "FfmpegSetup.Cancel" : "FfmpegSetup.Download");
-        auto const room = place({widgets::button_width(ui.context(), label), button_height});
-        gui::Ui button = ui.child(room, "download").disabled(!busy && ffmpeg.searching_since());
-        auto const kind = busy ? widgets::ButtonKind::Secondary : widgets::ButtonKind::Primary;
-        if (widgets::relief_button(button, label, kind, 0, "download").clicked)
-            busy ? ffmpeg.cancel_download() : ffmpeg.download();
-    }
-
-    if (!said.empty()) {
-        Rect const row = place(message.size());
-        ui.sense(row, "message", gui::Senses::Nothing, {gui::Role::Notice, said});
-        ui.painter().text(row.corner(), message, ffmpeg.message() ? palette.danger : palette.ink_2);
-    }
-
-    gui::Ui const choosing = ui.disabled(busy);
-    Rect const link = place(choose.size());
+void show_link(gui::Ui const& ui, Rect link, gui::TextLayout const& text, session::Wishes& wishes) {
+    auto const& palette = theme::palette_for(ui.context());
     auto const response =
-        choosing.sense(link, "ffmpeg-choose-folder", gui::Senses::Button, {gui::Role::Link, choose.text()});
-    ui.painter().text(link.corner(), choose, busy ? palette.ink_3 : palette.brand_ink);
+        ui.sense(link, "ffmpeg-choose-folder", gui::Senses::Button, {gui::Role::Link, text.text()});
+    ui.painter().text(link.corner(), text, ui.enabled() ? palette.brand_ink : palette.ink_3);
     if (response.hovered || response.focused)
         ui.painter().fill({link.left, link.bottom - 1, link.right, link.bottom}, 0, palette.brand_ink);
     if (response.hovered) ui.context().set_cursor(gui::Cursor::Hand);
     if (response.clicked) wishes.push(session::wish::PickFfmpegFolder{});
+}
+
+} // namespace
+
+void show_ffmpeg_setup(gui::Ui& ui, session::Ffmpeg& ffmpeg, session::Wishes& wishes) {
+    auto const& palette = theme::palette_for(ui.context());
+    gui::Wrap const wrap{.width = std::max(ui.rect().width() - 32, 80.f), .centred = true};
+    CentredRows rows;
+    auto const add_text = [&](std::string_view text, float size, gui::Colour colour, float below = gap) {
+        auto const layout = ui.layout(text, gui::body(size), wrap);
+        rows.add(
+            layout.size(),
+            [&ui, layout, colour](Rect row) { ui.painter().text(row.corner(), layout, colour); }, below);
+    };
+    add_text(i18n::tr("FfmpegSetup.Missing"), 15, palette.ink_2);
+
+    auto const downloaded = ffmpeg.downloaded();
+    bool const busy = downloaded.has_value(), offered = busy || ffmpeg.can_download();
+    if (busy) {
+        auto const percent = std::to_string(std::lround(100 * *downloaded));
+        add_text(i18n::tr_args("FfmpegSetup.Downloading", {percent}), 13, palette.ink_2, 6);
+        rows.add({std::min(wrap.width, 260.f), 8}, [&](Rect row) {
+            progress_bar::show(ui, row, i18n::tr("FfmpegSetup.Download"), static_cast<float>(*downloaded));
+        });
+    }
+    if (offered) {
+        auto const label = i18n::tr(busy ? "FfmpegSetup.Cancel" : "FfmpegSetup.Download");
+        auto const kind = busy ? widgets::ButtonKind::Secondary : widgets::ButtonKind::Primary;
+        rows.add({widgets::button_width(ui.context(), label), button_height},
+                 [&ui, &ffmpeg, label, kind, busy](Rect row) {
+                     gui::Ui button = ui.child(row, "download").disabled(!busy && ffmpeg.searching_since());
+                     if (widgets::relief_button(button, label, kind, 0, "download").clicked)
+                         busy ? ffmpeg.cancel_download() : ffmpeg.download();
+                 });
+    }
+    auto const message = ffmpeg.message();
+    auto const said = message.value_or(offered ? "" : std::string(i18n::tr("FfmpegSetup.NoBuild")));
+    if (!said.empty()) {
+        auto const layout = ui.layout(said, gui::body(13), wrap);
+        rows.add(layout.size(), [&, layout](Rect row) {
+            ui.sense(row, "message", gui::Senses::Nothing, {gui::Role::Notice, said});
+            ui.painter().text(row.corner(), layout, message ? palette.danger : palette.ink_2);
+        });
+    }
+    auto const choose = ui.layout(i18n::tr("FfmpegSetup.ChooseFolder"), gui::body(13), wrap);
+    rows.add(choose.size(), [&](Rect row) { show_link(ui.disabled(busy), row, choose, wishes); });
+    rows.show_in(ui.rect());
 }
 
 } // namespace AiSelkwin::ui
