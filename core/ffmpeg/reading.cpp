@@ -25,13 +25,26 @@ std::optional<Duration> time_of(Options options, std::string_view name) {
     return time->negative ? Duration() : time->size;
 }
 
+// Whether another filter takes it back, as in "setpts=PTS+10/TB,subtitles=film.srt,setpts=PTS-10/TB": so the filters
+// between them see the film's own times.
+bool is_taken_back(graph::FilterNode const& filter, graph::FilterGraph const& graph) {
+    if (!filter.name.ends_with("setpts") || filter.params.empty()) return false;
+    auto opposite = filter.params[0].value;
+    if (!opposite.starts_with("PTS+") && !opposite.starts_with("PTS-")) return false;
+    opposite[3] = opposite[3] == '+' ? '-' : '+';
+    return std::ranges::any_of(graph, [&](graph::FilterNode const& other) {
+        return other.name == filter.name && !other.params.empty() && other.params[0].value == opposite;
+    });
+}
+
 // "fps" is none of these: it shows the same moments in more pictures or fewer.
 bool changes_timing(std::string_view graph) {
     constexpr std::string_view names[] = {"setpts", "asetpts", "atempo",     "trim",         "atrim",
                                           "loop",   "reverse", "areverse",   "tpad",         "select",
                                           "concat", "xfade",   "acrossfade", "silenceremove"};
-    return std::ranges::any_of(graph::parse_filtergraph(graph), [&](graph::FilterNode const& filter) {
-        return std::ranges::find(names, filter.name) != std::end(names);
+    auto const filters = graph::parse_filtergraph(graph);
+    return std::ranges::any_of(filters, [&](graph::FilterNode const& filter) {
+        return std::ranges::find(names, filter.name) != std::end(names) && !is_taken_back(filter, filters);
     });
 }
 

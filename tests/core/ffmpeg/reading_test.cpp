@@ -118,6 +118,8 @@ TEST(Reading, FindsWhereTheOutputBeginsInItsSource) {
         {"-i in.mp4 -lavfi [0:v]trim=1:2[v] out.mp4", {}},
         {"-i in.mp4 -vf subtitles=/films/fps/loop/trim.srt,fps=30 out.mp4", Duration()},
         {"-i in.mp4 -vf scale=640:-2 out.mp4", Duration()},
+        {"-ss 9 -i in.mp4 -vf setpts=PTS+9/TB,ass=a.ass,setpts=PTS-9/TB out.mp4", seconds(9)},
+        {"-ss 9 -i in.mp4 -vf setpts=PTS+9/TB,ass=a.ass out.mp4", {}},
     };
     for (auto const& [command, offset] : cases)
         EXPECT_EQ(source_offset(run::split_arguments(command).value()), offset) << command;
