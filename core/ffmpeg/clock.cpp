@@ -1,0 +1,131 @@
+#include "core/ffmpeg/clock.h"
+
+#include "core/base/text.h"
+#include "core/ffmpeg/clock/moments.h"
+#include "core/ffmpeg/graph.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace aiselkwin_core::ffmpeg::clock {
+
+namespace {
+
+using graph::FilterGraph;
+using graph::FilterNode;
+
+// "0.5*PTS", "(PTS-STARTPTS)/4"; "PTS-STARTPTS" and "PTS+12/TB" only move.
+bool changes_speed(FilterNode const& filter) {
+    if (filter.name == "atempo") return true;
+    if (!filter.name.ends_with("setpts") || filter.params.empty()) return false;
+    auto expression = filter.params[0].value;
+    std::erase_if(expression, [](char c) { return c == ' ' || c == '(' || c == ')'; });
+    return expression.contains("*PTS") || expression.contains("PTS*") || expression.contains("PTS/");
+}
+
+bool waits_for_end(FilterNode const& filter) {
+    return filter.name == "reverse" || filter.name == "areverse" || filter.name == "palettegen";
+}
+
+// Times behind such a filter count from the part's beginning on either clock.
+bool ends_clock(FilterNode const& filter) {
+    return changes_speed(filter) || waits_for_end(filter);
+}
+
+bool needs_part(FilterNode const& filter) {
+    return ends_clock(filter) || fades_in_from_zero(filter);
+}
+
+// Where such a filter stands among those that the film's own streams go through, or the graph's size. "[1:v]" begins a
+// chain of another input.
+std::size_t first_of_film(FilterGraph const& graph, bool (*is_wanted)(FilterNode const&)) {
+    bool of_film = true;
+    for (std::size_t at = 0; at < graph.size(); ++at) {
+        if (auto const& labels = graph[at].input_labels; !labels.empty()) {
+            auto const stream = reading::read_map(labels.front());
+            of_film = !stream || stream->input == 0;
+        }
+        if (of_film && is_wanted(graph[at])) return at;
+    }
+    return graph.size();
+}
+
+Moments moments_of(std::span<gate::WrittenOption const> options, double frame_rate) {
+    Moments moments;
+    for (auto const& option : options) {
+        if (!reading::holds_graph(option)) continue;
+        auto const graph = graph::parse_filtergraph(*option.value);
+        for (auto const& filter : std::span(graph).first(first_of_film(graph, ends_clock)))
+            moments.add(filter, frame_rate);
+    }
+    return moments;
+}
+
+// How badly a clock goes with the moments, the worse first.
+struct Misfit {
+    std::uint64_t black; // whole seconds of the part: who writes a fade rounds the film's length
+    std::ptrdiff_t outside;
+    auto operator<=>(Misfit const&) const = default;
+};
+Misfit misfit(Moments const& moments, Duration start, Duration length) {
+    auto const end = start + length;
+    auto const black = std::min(moments.lit_from - start, length) + std::min(end - moments.lit_until, length);
+    auto const is_outside = [&](Duration moment) { return moment < start || moment > end; };
+    return {black.whole_seconds(), std::ranges::count_if(moments.named, is_outside)};
+}
+
+bool names_moments(FilterNode const& filter) {
+    Moments moments;
+    moments.add(filter, 25);
+    return !moments.named.empty();
+}
+
+} // namespace
+
+Clock meant_by(std::span<gate::WrittenOption const> options, reading::Stretch const& part,
+               probe::MediaInfo const& film, Clock of_ffmpeg) {
+    auto const moments = moments_of(options, film.frame_rate.value_or(25));
+    auto const length = part.within(film.duration.is_zero() ? Duration::longest() : film.duration);
+    auto const on_film = misfit(moments, part.start, length), on_part = misfit(moments, {}, length);
+    if (on_film == on_part) return of_ffmpeg;
+    return on_film < on_part ? Clock::Film : Clock::Part;
+}
+
+bool must_see_part_alone(std::span<gate::WrittenOption const> options, reading::Stretch const& part) {
+    // Beside a change of speed, a length alone is that of the result: "ten seconds, four times as fast".
+    auto const is_wanted = part.start.is_zero() ? waits_for_end : needs_part;
+    return std::ranges::any_of(options, [&](gate::WrittenOption const& option) {
+        if (!reading::holds_graph(option)) return false;
+        auto const graph = graph::parse_filtergraph(*option.value);
+        return first_of_film(graph, is_wanted) < graph.size();
+    });
+}
+
+bool can_be_lent(gate::WrittenOption const& option) {
+    return !reading::holds_graph(option) ||
+           (!reading::holds_complex_graph(option) && !option.value->contains(';'));
+}
+
+std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Duration start) {
+    bool const of_sound = option.name == "-af" || option.name.starts_with("-filter:a");
+    auto const lent = fmt::format("{}setpts=PTS+{}/TB,", of_sound ? "a" : "", start.seconds());
+    auto const returned = fmt::format(",{}setpts=PTS-{}/TB", of_sound ? "a" : "", start.seconds());
+
+    std::string text(*option.value);
+    if (start.is_zero() || text.contains(lent))
+        return text; // there is nothing to lend, or it was lent before
+    auto const graph = graph::parse_filtergraph(text);
+    bool const is_meant = meant == Clock::Film && !reading::holds_complex_graph(option);
+    auto const end = is_meant ? first_of_film(graph, ends_clock) : 0;
+    for (auto at = graph.size(); at-- > 0;) { // backwards, so that the places before stay right
+        auto const& [name, raw_name, params, labels, hides_colon] = graph[at];
+        bool const borrows = name == "subtitles" || name == "ass" ||
+                             (at < end && labels.size() < 2 && names_moments(graph[at]));
+        if (!borrows || params.empty()) continue;
+        text.insert(params.back().end, returned);
+        text.insert(text.rfind(raw_name, params.front().start - 1), lent);
+    }
+    return text::replace_all(text, returned + "," + lent, ",");
+}
+
+} // namespace aiselkwin_core::ffmpeg::clock
