@@ -24,6 +24,13 @@ std::size_t count_of_inputs(Arguments arguments) {
     return 0;
 }
 
+// How the first input names the film; none where it is another file.
+std::optional<std::string> name_of_first(Arguments inputs, std::filesystem::path const& film) {
+    auto const first = std::ranges::find(inputs, "-i");
+    if (inputs.end() - first < 2 || !gate::names_loaded_video(film, first[1])) return std::nullopt;
+    return first[1];
+}
+
 // The film may be named as the first input, with a seek of its own or without. The gate takes no other option there.
 struct NamedFilm {
     std::size_t arguments = 0;
@@ -87,6 +94,8 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
     auto const arguments = ffmpeg::run::strip_placeholders(*std::move(split)).arguments;
     auto const inputs = Arguments(arguments).first(count_of_inputs(arguments));
     auto const named = named_film(inputs, film);
+    bool const has_other_options = named.arguments == 0 && name_of_first(inputs, film);
+    if (has_other_options) return std::nullopt;
     Command command{.start = proposed.start + named.start,
                     .part = proposed.part,
                     .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(named.arguments), inputs.end()},
@@ -101,9 +110,7 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
 void write(Command const& command, std::filesystem::path const& film, ProposedCommand& proposed) {
     auto arguments = command.inputs;
     // One that reads the film once more would be taken for the film itself, whose name may be left out.
-    auto const first = std::ranges::find(arguments, "-i");
-    if (arguments.end() - first >= 2 && gate::names_loaded_video(film, first[1]))
-        arguments.insert(arguments.begin(), {"-i", std::string(first[1])});
+    if (auto const name = name_of_first(arguments, film)) arguments.insert(arguments.begin(), {"-i", *name});
     std::ranges::move(command.output_arguments(), std::back_inserter(arguments));
     auto text = ffmpeg::run::join_arguments(arguments);
     if (!text) return;

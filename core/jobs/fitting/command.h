@@ -41,7 +41,7 @@ struct Command {
     void seek_in_film();
 };
 
-// None where the text cannot be read: the gate says why.
+// None where the text cannot be read, or the film has other options than a seek: the gate says why.
 std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesystem::path const& film);
 // Some arguments cannot be written as a text; the proposal then stays as it is.
 void write(Command const& command, std::filesystem::path const& film, ProposedCommand& proposed);

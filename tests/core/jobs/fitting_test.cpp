@@ -33,6 +33,7 @@ TEST(Fitting, KeepsWhatIsWritten) {
         {"-i film.mp4 -an", "out.mp4", "-i film.mp4 -an"},
         {"-ss 1:10 -i film.mp4 -an", "out.mp4", "-ss 00:01:10.000 -i film.mp4 -an"},
         {"-loop 1 -i logo.png -t 5", "out.mp4"},
+        {"-sseof -10 -i film.mp4", "out.mp4"}, // is refused, rather than read beside the film
         // The film once more, as an input of its own.
         {"-i film.mp4 -i film.mp4 -an", "out.mp4", "-i film.mp4 -i film.mp4 -an"},
         {"-ss 3 -i film.mp4 -itsoffset 1 -i film.mp4 -an", "out.mp4",
