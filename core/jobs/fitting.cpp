@@ -13,7 +13,7 @@ namespace aiselkwin_core::jobs::fitting {
 namespace {
 
 // In this order: where the film is sought comes first, since it settles which times the filters see.
-constexpr void (*rules[])(Command&, Film const&) = {begin_at_key_frame, cut_before_filters, make_playable};
+constexpr void (*rules[])(Command&, Film const&) = {begin_at_key_frame, settle_clock, make_playable};
 
 // ffmpeg would end well and leave a file without a picture.
 std::optional<std::string> starts_too_late(ffmpeg::gate::PreparedCommand const& command, Film const& film) {

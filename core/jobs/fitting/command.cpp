@@ -88,6 +88,14 @@ void Command::seek_in_film() {
     start += sought.size;
 }
 
+void Command::seek_in_output() {
+    if (start.is_zero()) return;
+    auto const from = stretch().start;
+    remove({"-ss"});
+    options.insert(options.begin(), {"-ss", format_hms_millis(from)});
+    start = {};
+}
+
 std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesystem::path const& film) {
     auto split = ffmpeg::run::split_arguments(proposed.action.arguments);
     if (!split) return std::nullopt;

@@ -39,6 +39,7 @@ struct Command {
     void remove(std::initializer_list<std::string_view> names);
     // The output's "-ss" becomes one of the film, and what counted on it goes along.
     void seek_in_film();
+    void seek_in_output(); // the other way round
 };
 
 // None where the text cannot be read, or the film has other options than a seek: the gate says why.

@@ -17,9 +17,9 @@ void begin_at_key_frame(Command& command, Film const& film);
 
 // When things happen, in timing.cpp.
 
-// Filters see the whole film where the output seeks: "-ss 60 -t 3 -vf reverse" would play three other seconds, and
-// with a fade-out that ends at 3 all would be black. Such a part is cut out before them.
-void cut_before_filters(Command& command, Film const& film);
+// Has ffmpeg seek where the filters' times are those that were meant, and cuts the part out before filters that must
+// not see more: "-ss 60 -t 3 -vf reverse" would play three other seconds.
+void settle_clock(Command& command, Film const& film);
 
 // Where the picture is encoded, in picture.cpp.
 

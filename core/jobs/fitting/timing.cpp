@@ -1,63 +1,55 @@
-#include "core/ffmpeg/graph.h"
+#include "core/ffmpeg/clock.h"
 #include "core/jobs/fitting/rules.h"
 
-#include <span>
+#include <algorithm>
 
 namespace aiselkwin_core::jobs::fitting {
 
 namespace {
 
-namespace gate = ffmpeg::gate;
+namespace clock = ffmpeg::clock;
 namespace reading = ffmpeg::reading;
 
-std::optional<Duration> time_in(ffmpeg::graph::FilterNode const& filter, std::string_view key,
-                                std::string_view short_key) {
-    for (auto const& parameter : filter.params)
-        if (parameter.key == key || parameter.key == short_key)
-            if (auto const time = reading::read_time(parameter.value)) return time->size;
-    return std::nullopt;
+bool filters_a_part(Command const& command) {
+    auto const part = command.stretch();
+    return (!part.start.is_zero() || part.length) &&
+           std::ranges::any_of(command.written(), reading::holds_graph);
 }
 
-// A fade that begins before the part, or ends with it, is counted from the part's own beginning.
-bool is_of_part(ffmpeg::graph::FilterNode const& filter, reading::Stretch const& part, bool seeks) {
-    auto const& name = filter.name;
-    // These wait for the end of what they read, and keep all of it in memory.
-    if (name == "reverse" || name == "areverse" || name == "palettegen") return true;
-    if (!seeks) return false; // a length alone may be that of the result
-    if (name == "atempo") return true;
-    if (name == "setpts" || name == "asetpts")
-        return !filter.params.empty() && !filter.params[0].value.contains("STARTPTS");
-    if (name != "fade" && name != "afade") return false;
-    auto const begins = time_in(filter, "start_time", "st").value_or(Duration());
-    auto const ends = begins + time_in(filter, "duration", "d").value_or(Duration());
-    return begins < part.start || ends == part.length;
+// With "-copyts" filters see the film's clock wherever it is sought, and a "-to" that may count from either place is
+// the gate's to refuse.
+bool has_own_clock(Command const& command) {
+    return std::ranges::any_of(command.options, [&](Option const& option) {
+        return option.name == "-copyts" || (option.name == "-to" && !command.start.is_zero());
+    });
 }
 
-bool filters_mean_part(std::span<gate::WrittenOption const> options, reading::Stretch const& part) {
-    bool const seeks = reading::last_time(options, "-ss").has_value();
-    bool found = false;
-    for (auto const& option : options) {
-        if (!reading::holds_graph(option)) continue;
-        for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value)) {
-            if (filter.name == "subtitles" || filter.name == "ass")
-                return false; // these have the film's times
-            found |= is_of_part(filter, part, seeks);
-        }
-    }
-    return found;
+// As it was written, or since a copied picture else begins at the next key frame.
+bool belongs_in_film(Command const& command) {
+    bool const copies = command.inputs.empty() && reading::copies_video(command.output_arguments());
+    return !command.start.is_zero() || copies;
 }
 
 } // namespace
 
-void cut_before_filters(Command& command, Film const&) {
+void settle_clock(Command& command, Film const& film) {
+    if (!filters_a_part(command) || has_own_clock(command)) return;
+    using clock::Clock;
+    auto const options = command.written();
     auto const part = command.stretch();
-    bool const is_cut = !part.start.is_zero() || part.length;
-    if (!command.inputs.empty() || !command.start.is_zero() || !is_cut ||
-        !filters_mean_part(command.written(), part))
-        return;
-    command.remove({"-ss", "-t", "-to"});
-    command.start = part.start;
+    bool const alone = clock::must_see_part_alone(options, part);
+    auto const of_ffmpeg = alone || !command.start.is_zero() ? Clock::Part : Clock::Film;
+    auto const meant = clock::meant_by(options, part, film, of_ffmpeg);
+    bool const lends = belongs_in_film(command) && std::ranges::all_of(options, clock::can_be_lent);
+    if (meant == Clock::Film && !alone && !lends) return command.seek_in_output();
+
+    command.seek_in_film();
+    for (auto& [name, value] : command.options)
+        if (reading::holds_graph({name, value}))
+            value = clock::with_clock_lent({name, *value}, meant, command.start);
+    if (!alone) return;
     command.part = part.length;
+    if (command.inputs.empty()) command.remove({"-t"}); // others may go on for longer
 }
 
 } // namespace aiselkwin_core::jobs::fitting

@@ -24,6 +24,8 @@ void expect_fitted(std::span<Case const> cases) {
         EXPECT_EQ(command_text(command, path),
                   "ffmpeg " + (c.runs.empty() ? "-i film.mp4 " + c.written : c.runs) + " " + c.output)
             << c.written;
+        EXPECT_EQ(command_text(fitted(command, film), path), command_text(command, path))
+            << "the second time";
     }
 }
 
@@ -58,14 +60,31 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
         {"-ss 10 -t 5 -c copy", "cut.m4a"},
         {"-ss 10 -t 5 -vn -c copy", "cut.mkv"},
         {"-i music.mp3 -ss 10 -t 5 -c copy", "cut.mp4"},
-        {"-ss 10 -t 5 -c:v copy -af afade=st=10", "cut.mp4"},
         {"-ss -5 -t 5 -c copy", "cut.mp4"},
     };
     expect_fitted(cases);
 }
 
-TEST(Fitting, CutsAPartOutBeforeItsFilters) {
+TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
     Case const cases[] = {
+        // On the part's clock.
+        {"-ss 60 -t 5 -af afade=t=out:st=4:d=1", "part.mp4",
+         "-ss 00:01:00.000 -i film.mp4 -t 5 -af afade=t=out:st=4:d=1"},
+        {"-i logo.png -ss 60 -to 65 -lavfi [0][1]overlay,fade=t=out:st=4:d=1", "part.mp4",
+         "-ss 00:01:00.000 -i film.mp4 -i logo.png -t 00:00:05.000 -lavfi [0][1]overlay,fade=t=out:st=4:d=1"},
+        {"-ss 60 -t 5 -vf subtitles=film.srt,fade=t=out:st=4:d=1", "part.mp4",
+         "-ss 00:01:00.000 -i film.mp4 -t 5 -vf "
+         "setpts=PTS+60/TB,subtitles=film.srt,setpts=PTS-60/TB,fade=t=out:st=4:d=1"},
+        // On the film's.
+        {"-ss 60 -t 5 -vf fade=t=out:st=64:d=1", "part.mp4"},
+        {"-ss 60 -i film.mp4 -t 5 -vf fade=t=out:st=64:d=1", "part.mp4",
+         "-ss 00:01:00.000 -i film.mp4 -t 5 -vf setpts=PTS+60/TB,fade=t=out:st=64:d=1,setpts=PTS-60/TB"},
+        {"-ss 60 -i film.mp4 -i logo.png -t 5 -lavfi [0][1]overlay,fade=t=out:st=64:d=1", "part.mp4",
+         "-i film.mp4 -i logo.png -ss 00:01:00.000 -t 5 -lavfi [0][1]overlay,fade=t=out:st=64:d=1"},
+        {"-ss 60 -t 5 -c:v copy -af afade=t=out:st=64:d=1", "part.mp4",
+         "-ss 00:01:00.000 -i film.mp4 -t 5 -c:v copy -af "
+         "asetpts=PTS+60/TB,afade=t=out:st=64:d=1,asetpts=PTS-60/TB"},
+        // Filters that must not see more than the part.
         {"-ss 2 -t 3 -vf reverse -af areverse", "part.mp4",
          "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -vf reverse -af areverse"},
         {"-t 3 -vf reverse", "part.mp4", "-t 00:00:03.000 -i film.mp4 -vf reverse"},
@@ -76,13 +95,13 @@ TEST(Fitting, CutsAPartOutBeforeItsFilters) {
          "-ss 00:00:10.000 -t 00:00:10.000 -i film.mp4 -vf setpts=0.5*PTS -af atempo=2"},
         {"-ss 60 -t 5 -vf fade=t=in:st=0:d=1", "part.mp4",
          "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -vf fade=t=in:st=0:d=1"},
-        {"-ss 5 -t 10 -af afade=t=out:st=9:d=1", "part.mp4",
-         "-ss 00:00:05.000 -t 00:00:10.000 -i film.mp4 -af afade=t=out:st=9:d=1"},
-        // As they are: with the film's own times, or nothing that counts them.
-        {"-ss 60 -t 5 -vf fade=t=out:st=64:d=1", "part.mp4"},
-        {"-ss 60 -t 5 -vf subtitles=film.srt,fade=t=in:st=0:d=1", "part.mp4"},
+        {"-i music.mp3 -ss 60 -t 5 -vf reverse", "part.mp4",
+         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -i music.mp3 -t 5 -vf reverse"},
+        // As they are: nothing that counts times, or no part.
         {"-ss 60 -t 5 -vf scale=640:-2", "part.mp4"},
-        {"-ss 60 -i music.mp3 -t 5 -vf reverse", "part.mp4"},
+        {"-ss 60 -t 5 -vf subtitles=film.srt", "part.mp4"},
+        {"-ss 60 -i film.mp4 -copyts -ss 60 -t 5 -vf subtitles=film.srt", "part.mp4",
+         "-ss 00:01:00.000 -i film.mp4 -copyts -ss 60 -t 5 -vf subtitles=film.srt"},
         {"-vf setpts=0.1*PTS -t 10", "part.mp4"},
         {"-vf reverse", "part.mp4"},
     };
