@@ -108,9 +108,12 @@ TEST_F(GateTest, AcceptsOnlyWhatHasAnEnd) {
           "-f lavfi -i color -filter_complex [1:v]hflip[v] -map [v]", "-f lavfi -i color=d=0",
           "-stream_loop -1 -i song.mp3 -map 1:a -shortest"})
         EXPECT_TRUE(refusal(arguments).starts_with("the input loops without end (")) << arguments;
-    for (auto const* const arguments : {"-vf crop=w='while(1,1)'", "-vf setpts='whi le (1,1)'",
-                                        R"(-vf "drawtext=text='%{expr\:while(1,1)}'")"})
-        EXPECT_TRUE(refusal(arguments).contains("while() may never end")) << arguments;
+    for (auto const* const arguments :
+         {"-vf crop=w='while(1,1)'", "-vf setpts='whi le (1,1)'",
+          R"(-vf "drawtext=text='%{expr\:while(1,1)}'")", R"(-vf "drawtext=text='%{e\:wh\\ile(1,1)}'")",
+          R"(-vf "setpts='root(1+root(ld(0),1),1)'")", R"(-af "volume='taylor( (taylor (1,1)), 1)'")"})
+        EXPECT_TRUE(refusal(arguments).contains("may never end")) << arguments;
+    EXPECT_EQ(refusal(R"(-vf "setpts='root(ld(0)-2,9)+taylor(1,1)+root(ld(0),1)'")"), "");
 }
 
 TEST_F(GateTest, TakesNamesAsTheyAreMeant) {
