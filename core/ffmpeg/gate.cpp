@@ -1,6 +1,5 @@
 #include "core/ffmpeg/gate.h"
 
-#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/base/timecode.h"
@@ -66,11 +65,11 @@ bool holds_unseen_character(std::string_view name) {
     return false;
 }
 
-std::string why_no_format(std::string_view output) {
-    if (begins_counter(output))
+std::string why_no_format(std::string_view file_name) {
+    if (begins_counter(file_name))
         return "a counter is %0Nd (N from 1 to 9), with .png or .jpg for an image series or a container for "
                "parts";
-    if (auto const reason = allow::refusal_reason(lowercase_extension(output).value_or("")))
+    if (auto const reason = allow::refusal_reason(lowercase_extension(file_name).value_or("")))
         return std::string(*reason);
     std::vector<std::string_view> extensions;
     for (auto const& format : allow::formats::outputs())
@@ -80,30 +79,22 @@ std::string why_no_format(std::string_view output) {
 
 std::expected<Output, Refusal> read_output(std::string_view written, fs::path const& video) {
     auto const text = TRY(strip_file_scheme(written));
-    auto const file_name = file_name_part(text);
+    // As the disk has it: to ffmpeg, a counter may stand before a '\' too. In a folder's name it counts nothing.
+    auto const file_name = std::string_view(text).substr(text.rfind('/') + 1);
     if (holds_unseen_character(file_name))
         return refuse(
             RefusedKind::Value, "output",
             "the name holds a line break, a control character or a mark that turns the writing direction");
-    if (text.find('%') < text.size() - file_name.size())
-        return refuse(RefusedKind::Value, "output",
-                      "a '%' belongs in the file name only, as one %0Nd counter: name the folder without it");
 
     auto const format = allow::formats::output_format(file_name);
     auto const kind = format ? kind_of(*format, file_name) : std::nullopt;
-    if (!kind) return refuse(RefusedKind::OutputExtension, shown_extension(text), why_no_format(text));
+    if (!kind)
+        return refuse(RefusedKind::OutputExtension, shown_extension(file_name), why_no_format(file_name));
 
     auto const path = safety::resolve_in_folder(video, text, safety::Folders::AlsoChosen);
     if (!path && path.error() == safety::PathRefusal::LoadedVideo) return refuse(WritesInput{"output"});
     if (!path) return refuse(OutsideFolders{"output"});
-    Output output{*kind, *format, *path};
-    if (output.kind == OutputKind::Single && output.muxer() == "image2" &&
-        path_parts::parent(output.path).value_or("").native().contains('%'))
-        return refuse(
-            RefusedKind::OutputExtension, format->extension,
-            "the video's folder name holds a '%', which the image2 muxer reads as a counter: write one "
-            "picture as .webp, or a series named frame_%04d.png");
-    return output;
+    return Output{*kind, *format, *path};
 }
 
 std::expected<void, Refusal> check_seek(std::string_view time, catalog::Catalog const& catalogue) {

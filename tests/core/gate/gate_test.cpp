@@ -21,8 +21,7 @@ TEST_F(GateTest, TellsTheModelWhatIsWrong) {
         {"", "list.m3u8", "output extension 'm3u8' is not allowed: HLS is not supported"},
         {"", "frame_%04d.gif", "output extension 'gif' is not allowed: a counter is %0Nd"},
         {"", "clip%d.mp4", "output extension 'mp4' is not allowed: a counter is %0Nd"},
-        {"", "50%/out.mp4", "the value given to output is refused: a '%' belongs in the file name only"},
-        {"", "still.png", "output extension 'png' is not allowed: the video's folder name holds a '%'"},
+        {"", R"(a%03d\b_%03d.png)", "output extension 'png' is not allowed: a counter is %0Nd"},
         {"", "udp:out.ts", "network and stream protocols are not allowed: udp:"},
         {"", "file:file://RTMP://a/out.mp4", "network and stream protocols are not allowed: rtmp:"},
         {"", "subfile,,start,0,,:out.mp4", "network and stream protocols are not allowed: subfile:"},
@@ -31,7 +30,7 @@ TEST_F(GateTest, TellsTheModelWhatIsWrong) {
         {"", "../out.mp4", "the file named by output must stay in the video's folder"},
         {"", "link/out.mp4", "the file named by output must stay in the video's folder"},
         {"", "/etc/out.mp4", "the file named by output must stay in the video's folder"},
-        {"-i logo.png", "logo.png", "output extension 'png'"},
+        {"-i logo.png", "logo.png", "the output is the same file as the one named by -i"},
         {"-y:v", "out.mp4", "overwriting is not allowed"},
         {"-t 5 other.mp4", "out.mp4", "an argument that is neither an option nor the value of one"},
         {"-", "out.mp4", "an argument that is neither an option nor the value of one"},
@@ -124,6 +123,22 @@ TEST_F(GateTest, TakesNamesAsTheyAreMeant) {
     EXPECT_EQ(build("", "shot_%03d.jpeg").value().format.muxer, "image2");
     for (auto const* const name : {"a\nb.mp4", "a\x1b[2Jb.mp4", "a\u202e4pm.mp4", "a%db.mp4"})
         EXPECT_FALSE(build("", name)) << name;
+}
+
+// As the program asks: with the whole path of a folder that people have named.
+TEST_F(GateTest, WritesIntoAFolderOfAnyName) {
+    for (auto const* const name : {"100% Wolf (2020)", "take %03d", "Tom, Dick: Harry"}) {
+        auto const film = temporary.path() / name / "film.mp4";
+        fs::create_directory(film.parent_path());
+        fs::copy_file(video, film);
+        for (auto const* const output : {"out.mp4", "still.png", "shot_%03d.png", "part_%02d.mkv"}) {
+            auto const path = film.parent_path() / output;
+            auto const command =
+                build_command(Arguments{"-frames:v", "1"}, film, path.native(), {}, catalogue());
+            EXPECT_TRUE(command && command->output == path)
+                << path << ": " << (command ? "another path" : text_of(command.error()));
+        }
+    }
 }
 
 TEST_F(GateTest, SeeksTheLoadedVideoOnceAndInOnePlace) {
