@@ -1,7 +1,6 @@
 #include "core/ffmpeg/gate.h"
 
 #include "core/base/result.h"
-#include "core/base/text.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/allow/refused_names.h"
@@ -11,6 +10,7 @@
 #include "core/ffmpeg/gate/generator_checks.h"
 #include "core/ffmpeg/gate/input_files.h"
 #include "core/ffmpeg/gate/option_checks.h"
+#include "core/ffmpeg/gate/unseen.h"
 #include "core/safety.h"
 
 #include <algorithm>
@@ -53,18 +53,6 @@ std::optional<OutputKind> kind_of(OutputFormat const& format, std::string_view f
     return format.counter == CounterMode::Parts ? OutputKind::Parts : OutputKind::PictureSeries;
 }
 
-// A name that shows something else than it is.
-bool holds_unseen_character(std::string_view name) {
-    for (std::size_t at = 0; at < name.size();) {
-        auto const [value, length] = text::character_at(name, at);
-        bool const turns = value == 0x061C || value == 0x200E || value == 0x200F ||
-                           (value >= 0x2028 && value <= 0x202E) || (value >= 0x2066 && value <= 0x2069);
-        if (turns || text::is_control(value)) return true;
-        at += length;
-    }
-    return false;
-}
-
 std::string why_no_format(std::string_view file_name) {
     if (begins_counter(file_name))
         return "a counter is %0Nd (N from 1 to 9), with .png or .jpg for an image series or a container for "
@@ -81,7 +69,7 @@ std::expected<Output, Refusal> read_output(std::string_view written, fs::path co
     auto const text = TRY(strip_file_scheme(written));
     // As the disk has it: to ffmpeg, a counter may stand before a '\' too. In a folder's name it counts nothing.
     auto const file_name = std::string_view(text).substr(text.rfind('/') + 1);
-    if (holds_unseen_character(file_name))
+    if (is_misleading_name(file_name))
         return refuse(
             RefusedKind::Value, "output",
             "the name holds a line break, a control character or a mark that turns the writing direction");
@@ -114,12 +102,14 @@ public:
                     return refuse(RefusedKind::Value, shown_name(option.name), "the option needs a value");
                 option.value = arguments[at];
             }
-            if (allow::options::base_name(option.name) != "-i") {
+            bool const names_input = allow::options::base_name(option.name) == "-i";
+            bool const names_video = names_input && names_loaded_video(video_, *option.value);
+            if (!names_video) TRY(check_seen(option));
+            if (!names_input) {
                 pending.push_back(option);
                 continue;
             }
-            bool const is_video =
-                !input_seen_ && option.name == "-i" && names_loaded_video(video_, *option.value);
+            bool const is_video = names_video && option.name == "-i" && !input_seen_;
             TRY(is_video ? read_video_input() : read_extra_input(option));
             input_seen_ = true;
             pending.clear();
@@ -141,6 +131,14 @@ private:
         auto const row = std::ranges::find(rows, name, &allow::options::OptionSpec::name);
         if (row == rows.end()) return refuse(misplaced_option(written, OptionPlace::Output));
         return row->takes_value();
+    }
+
+    // The user reads on the card what is going to run.
+    static std::expected<void, Refusal> check_seen(WrittenOption const& option) {
+        if (!holds_unseen(option.value.value_or(""))) return {};
+        return refuse(RefusedKind::Value, shown_name(option.name),
+                      "it holds a control character, the end of a line or a mark that turns the writing "
+                      "direction: leave that out; another file with such a name has to be renamed first");
     }
 
     std::expected<void, Refusal> read_video_input() {

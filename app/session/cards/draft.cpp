@@ -6,6 +6,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/gate/unseen.h"
 #include "core/ffmpeg/probe.h"
 #include "core/i18n.h"
 #include "core/jobs/checks.h"
@@ -145,13 +146,13 @@ public:
 
 private:
     [[nodiscard]] ActionCard card(CardKind kind, std::string title, std::string file,
-                                  std::string line) const {
+                                  std::string_view line) const {
         return {.id = {},
                 .under = {},
                 .kind = std::move(kind),
                 .title = std::move(title),
                 .file_name = std::move(file),
-                .command_line = std::move(line),
+                .command_line = core::ffmpeg::gate::without_unseen(line), // it can be copied
                 .film = film_};
     }
 

@@ -141,6 +141,28 @@ TEST_F(GateTest, WritesIntoAFolderOfAnyName) {
     }
 }
 
+TEST_F(GateTest, LetsNothingLookLikeAnotherCommand) {
+    struct {
+        char const* arguments;
+        bool accepted;
+    } const cases[] = {
+        {"-metadata title=a\u202eb", false},   {"-metadata title=a\u2028b", false},
+        {"-vf drawtext=text=a\u2067b", false}, {"-i film\u202d.png", false},
+        {"-metadata title=שלום\u200f!", true}, {"-vf drawtext=text=\u200eابتثج", true},
+    };
+    file("film\u202d.png");
+    for (auto const& c : cases)
+        EXPECT_EQ(refusal(c.arguments).contains("turns the writing direction"), !c.accepted) << c.arguments;
+
+    // People have films with such names, and models write them in front of a fast seek.
+    auto const film = folder / "film\u202b.mp4";
+    fs::copy_file(video, film);
+    Arguments const twice{"-ss", "1", "-i", film.filename(), "-i", film.filename(), "-map", "1"};
+    auto const command = build_command(twice, film, "out.mp4", {}, catalogue());
+    ASSERT_TRUE(command) << text_of(command.error());
+    EXPECT_EQ(command->extra_inputs.size(), 1U);
+}
+
 TEST_F(GateTest, SeeksTheLoadedVideoOnceAndInOnePlace) {
     auto const fast = build("-ss 10 -i film.mp4 -t 5").value();
     EXPECT_EQ(fast.input_options, (Arguments{"-ss", "10"}));
