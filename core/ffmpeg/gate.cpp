@@ -11,6 +11,7 @@
 #include "core/ffmpeg/gate/input_files.h"
 #include "core/ffmpeg/gate/option_checks.h"
 #include "core/ffmpeg/gate/unseen.h"
+#include "core/ffmpeg/reading.h"
 #include "core/safety.h"
 
 #include <algorithm>
@@ -109,7 +110,8 @@ public:
                 pending.push_back(option);
                 continue;
             }
-            bool const is_video = names_video && option.name == "-i" && !input_seen_;
+            bool const is_video = names_video && option.name == "-i" && !input_seen_ &&
+                                  !is_second_look(arguments.subspan(at + 1));
             TRY(is_video ? read_video_input() : read_extra_input(option));
             input_seen_ = true;
             pending.clear();
@@ -139,6 +141,19 @@ private:
         return refuse(RefusedKind::Value, shown_name(option.name),
                       "it holds a control character, the end of a line or a mark that turns the writing "
                       "direction: leave that out; another file with such a name has to be renamed first");
+    }
+
+    // "-itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a" reckons with the "-i" that the program adds before it.
+    [[nodiscard]] bool is_second_look(std::span<std::string const> rest) const {
+        auto const options = pair_output_options(rest);
+        auto const maps_it = [](WrittenOption const& option) {
+            auto const map =
+                option.name == "-map" ? reading::read_map(option.value.value_or("")) : std::nullopt;
+            return map && map->input == 1;
+        };
+        return std::ranges::any_of(pending, [](auto const& option) { return option.name != "-ss"; }) &&
+               std::ranges::none_of(options, [](auto const& option) { return option.name == "-i"; }) &&
+               std::ranges::any_of(options, maps_it);
     }
 
     std::expected<void, Refusal> read_video_input() {

@@ -163,6 +163,26 @@ TEST_F(GateTest, LetsNothingLookLikeAnotherCommand) {
     EXPECT_EQ(command->extra_inputs.size(), 1U);
 }
 
+TEST_F(GateTest, TakesTheOnlyInputForASecondLookWhereAMapSaysSo) {
+    struct {
+        char const* arguments;
+        std::size_t further; // inputs
+    } const cases[] = {
+        {"-itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a -c copy", 1},
+        {"-ss 3 -itsoffset 0.5 -i film.mp4 -map 1:a -map 0:v", 1},
+        {"-ss 1 -i film.mp4 -map 0:v -map 1:a", 0}, // ffmpeg says what is wrong
+        {"-i film.mp4 -itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a", 1},
+    };
+    for (auto const& c : cases) {
+        auto const command = build(c.arguments);
+        ASSERT_TRUE(command) << c.arguments << ": " << text_of(command.error());
+        EXPECT_EQ(command->extra_inputs.size(), c.further) << c.arguments;
+    }
+    for (auto const* const arguments : {"-itsoffset -0.5 -i film.mp4 -map 0:v -map 0:a",
+                                        "-itsoffset -0.5 -i film.mp4 -i film.mp4 -map 0:v -map 1:a"})
+        EXPECT_TRUE(refusal(arguments).starts_with("option '-itsoffset' is not allowed")) << arguments;
+}
+
 TEST_F(GateTest, SeeksTheLoadedVideoOnceAndInOnePlace) {
     auto const fast = build("-ss 10 -i film.mp4 -t 5").value();
     EXPECT_EQ(fast.input_options, (Arguments{"-ss", "10"}));
