@@ -127,9 +127,13 @@ public:
 
     Draft operator()(chat::SubtitleEdit const& action) const {
         if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
-        return card(card_kind::SubtitleEdit{jobs::subtitle_edit_request(action, paths_)},
-                    title_or(action.description, "Subtitle.Title"), name_of(paths_.front()),
-                    described(action.operation));
+        auto request = jobs::subtitle_edit_request(action, paths_);
+        if (!request) return nothing_was_run(request.error());
+        auto const input = name_of(request->input);
+        auto const files = request->second_input ? input + " + " + name_of(*request->second_input) : input;
+        return card(card_kind::SubtitleEdit{*std::move(request)},
+                    title_or(action.description, "Subtitle.Title"), input,
+                    files + " · " + described(action.operation));
     }
 
     Draft operator()(chat::TranslateSubtitles const& action) const {
