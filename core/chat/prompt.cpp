@@ -224,8 +224,9 @@ std::string video_facts_text(VideoFacts const& facts) {
     std::string text =
         fmt::format("File: {}\nDuration: {}\n", file_name(facts.path), format_hms_millis(facts.duration));
     if (facts.video_codec)
-        text += fmt::format("Video: {} {} {}fps\n", *facts.video_codec, facts.resolution.value_or(""),
-                            facts.frame_rate ? numbers::fixed(*facts.frame_rate, 1) : "");
+        text += fmt::format("Video: {} {} {}fps{}\n", *facts.video_codec, facts.resolution.value_or(""),
+                            facts.frame_rate ? numbers::fixed(*facts.frame_rate, 1) : "",
+                            facts.turned ? " (stored turned: copy its picture into .mp4 or .mov only)" : "");
     if (facts.size) text += fmt::format("Size: {} MB\n", *facts.size >> 20);
     write_tracks(text, facts.audio_streams, "Audio");
     write_tracks(text, facts.subtitle_streams, "Subtitle");
