@@ -91,7 +91,8 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
                     .part = proposed.part,
                     .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(named.arguments), inputs.end()},
                     .options = {},
-                    .output = proposed.output};
+                    .output = proposed.output,
+                    .names_film = named.arguments > 0};
     for (auto const& [name, value] : gate::pair_output_options(Arguments(arguments).subspan(inputs.size())))
         command.options.push_back(
             {std::string(name), value ? std::optional(std::string(*value)) : std::nullopt});
@@ -100,9 +101,10 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
 
 void write(Command const& command, std::filesystem::path const& film, ProposedCommand& proposed) {
     auto arguments = command.inputs;
-    // One that reads the film once more would be taken for the film itself, whose name may be left out.
+    // One that reads the film once more would be taken for the film itself, whose name may be left out. Where the model
+    // has left it out, the gate tells which of the two is meant, and refuses "-t 5 -i film.mp4".
     auto const first = std::ranges::find(arguments, "-i");
-    if (arguments.end() - first >= 2 && gate::names_loaded_video(film, first[1]))
+    if (command.names_film && arguments.end() - first >= 2 && gate::names_loaded_video(film, first[1]))
         arguments.insert(arguments.begin(), {"-i", std::string(first[1])});
     std::ranges::move(command.output_arguments(), std::back_inserter(arguments));
     auto text = ffmpeg::run::join_arguments(arguments);

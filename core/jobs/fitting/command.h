@@ -29,6 +29,7 @@ struct Command {
     std::vector<std::string> inputs; // the further ones with their options: "-loop", "1", "-i", "logo.png"
     std::vector<Option> options;     // of the output
     std::filesystem::path output;
+    bool names_film = false; // also where its name could be left out
     bool operator==(Command const&) const = default;
 
     // As the functions of ffmpeg/reading.h take them. The views last until an option changes.
