@@ -10,6 +10,7 @@
 #include "core/ffmpeg/allow/filters.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/catalog.h"
+#include "core/ffmpeg/gate/unseen.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/run/arguments.h"
 #include "core/ffmpeg/run/job.h"
@@ -42,6 +43,7 @@ constexpr std::string_view seeds[] = {
     "out.mp4\n-loop\n1\n-t\n3\n-i\nlogo.png\n-f\nlavfi\n-i\ncolor=c=black:s=64x64:d=5\n-shortest",
     "out.m4a\n-af\nloudnorm=I=-16:enable='between(t,1,5)'",
     "file:link/out.mp4\n-i\nfile:///etc/a.mp4",
+    "still.png\n-itsoffset\n-0.5\n-i\nfilm.mp4\n-map\n0:v\n-map\n1:a",
 };
 
 [[noreturn]] void fail(std::string_view why, std::string_view what) {
@@ -148,6 +150,7 @@ void check(PreparedCommand const& command) {
     for (auto const& [name, value] : ffmpeg::gate::pair_output_options(command.output_options)) {
         auto const* const row = allow::options::lookup(name, allow::options::OptionPlace::Output);
         if (row == nullptr) fail("an option that is not allowed", name);
+        if (ffmpeg::gate::holds_unseen(value.value_or(""))) fail("characters that nobody sees", *value);
         auto const* const form = std::get_if<ffmpeg::gate::Form>(&row->kind);
         if (form == nullptr || *form != ffmpeg::gate::Form::Graph) continue;
         check_graph(std::string(value.value()));
@@ -198,8 +201,8 @@ void insert_filter(std::string& text, std::mt19937& random) {
 
 void insert_syntax(std::string& text, std::mt19937& random) {
     constexpr std::string_view pieces[] = {
-        "\\", "'",   "[",     "]",        ",",          ";",     ":",       "=",   "%",  "/",
-        " ",  "../", "link/", "film.mp4", "titles.ass", "file:", "http://", "\\:", "\\'"};
+        "\\", "'",   "[",     "]",        ",",          ";",     ":",       "=",   "%",   "/",
+        " ",  "../", "link/", "film.mp4", "titles.ass", "file:", "http://", "\\:", "\\'", "\u202e"};
     text.insert(random() % text.size(), pick(random, pieces));
 }
 

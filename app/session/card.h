@@ -148,7 +148,8 @@ struct Working { // or waiting for its turn
 // What is found out about a media file that a command has made.
 struct OutputFacts {
     core::ffmpeg::probe::MediaInfo media;
-    bool picture_lost = false; // the source has one
+    bool picture_lost = false;                     // the source has one
+    std::optional<core::Duration> length_missed{}; // what was asked for, where the result is not that long
 };
 struct Done {
     std::filesystem::path output;

@@ -5,6 +5,7 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/chat/parser/json_block.h"
+#include "core/ffmpeg/gate/unseen.h"
 #include "core/providers/tool_calls.h"
 #include "core/subtitles/formats.h"
 #include "core/subtitles/transcript.h"
@@ -271,7 +272,8 @@ ToolCallAnswer tool_call_result(providers::ToolCall const& call, std::optional<f
 
 bool is_subtitle_output_name(fs::path const& path) {
     auto const name = path_parts::file_name(path);
-    return name && !name->starts_with('.') && subtitles::transcript::subtitle_kind(path);
+    return name && !name->starts_with('.') && !ffmpeg::gate::is_misleading_name(*name) &&
+           subtitles::transcript::subtitle_kind(path);
 }
 
 bool subtitle_output_fits(fs::path const& path, SubtitleOperation const& operation) {

@@ -63,7 +63,8 @@ ToolCallAnswer tool_call_result(providers::ToolCall const& call,
 // Notes a refusal and gives the model's answer.
 std::string rejected_note(ParsedReply& reply, std::string_view action, RejectReason reason);
 
-// Whether a subtitle file may be written under the name: it has such an extension and is not hidden.
+// Whether a subtitle file may be written under the name: it has such an extension, is not hidden, and looks like what
+// it is.
 bool is_subtitle_output_name(std::filesystem::path const& path);
 // It also has the format that the edit converts to.
 bool subtitle_output_fits(std::filesystem::path const& path, SubtitleOperation const& operation);

@@ -43,9 +43,11 @@ constexpr char const* safety_rules =
     "starts with a dot, and, for a convert, ends in the \"target_format\"'s extension. Omit it to let the "
     "program derive it.\n"
     "- The \"input\" field is added to the command as -i by the program: never write -i for the loaded video "
-    "in \"arguments\", except for a copy cut: -ss <time> -i \"<the video's name>\" first, nothing else "
-    "before, and -t (never -to) for the length. Write -i only for an additional input (an included companion "
-    "file, or -f lavfi -i for a generator).\n"
+    "in \"arguments\", with two exceptions. A copy cut: -ss <time> -i \"<the video's name>\" first, nothing "
+    "else before, and -t (never -to) for the length. Passages of it that are joined (play it twice, its last "
+    "ten seconds first): -i \"<the video's name>\" once for each passage, the first from [0:v][0:a], the "
+    "second from [1:v][1:a]…; one input that is read twice fills the memory. Else write -i only for an "
+    "additional input (an included companion file, or -f lavfi -i for a generator).\n"
     "- \"arguments\" holds ffmpeg options only, never the input or the output file; put every file name in "
     "double quotes, never single quotes.\n"
     "- Never write placeholders such as {input_file} or {output_file}: use the real file names.\n"
@@ -222,8 +224,9 @@ std::string video_facts_text(VideoFacts const& facts) {
     std::string text =
         fmt::format("File: {}\nDuration: {}\n", file_name(facts.path), format_hms_millis(facts.duration));
     if (facts.video_codec)
-        text += fmt::format("Video: {} {} {}fps\n", *facts.video_codec, facts.resolution.value_or(""),
-                            facts.frame_rate ? numbers::fixed(*facts.frame_rate, 1) : "");
+        text += fmt::format("Video: {} {} {}fps{}\n", *facts.video_codec, facts.resolution.value_or(""),
+                            facts.frame_rate ? numbers::fixed(*facts.frame_rate, 1) : "",
+                            facts.turned ? " (stored turned: copy its picture into .mp4 or .mov only)" : "");
     if (facts.size) text += fmt::format("Size: {} MB\n", *facts.size >> 20);
     write_tracks(text, facts.audio_streams, "Audio");
     write_tracks(text, facts.subtitle_streams, "Subtitle");

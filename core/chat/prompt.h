@@ -24,6 +24,7 @@ struct VideoFacts {
     std::optional<std::string> video_codec;
     std::optional<std::string> resolution;
     std::optional<double> frame_rate;
+    bool turned = false; // the picture is stored on its side or upside down, as phones do it
     std::optional<std::uint64_t> size;
     std::vector<ffmpeg::probe::MediaTrack> audio_streams;
     std::vector<ffmpeg::probe::MediaTrack> subtitle_streams;

@@ -1,8 +1,6 @@
 #include "core/ffmpeg/gate.h"
 
-#include "core/base/path_parts.h"
 #include "core/base/result.h"
-#include "core/base/text.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/allow/refused_names.h"
@@ -12,6 +10,8 @@
 #include "core/ffmpeg/gate/generator_checks.h"
 #include "core/ffmpeg/gate/input_files.h"
 #include "core/ffmpeg/gate/option_checks.h"
+#include "core/ffmpeg/gate/unseen.h"
+#include "core/ffmpeg/reading.h"
 #include "core/safety.h"
 
 #include <algorithm>
@@ -54,23 +54,11 @@ std::optional<OutputKind> kind_of(OutputFormat const& format, std::string_view f
     return format.counter == CounterMode::Parts ? OutputKind::Parts : OutputKind::PictureSeries;
 }
 
-// A name that shows something else than it is.
-bool holds_unseen_character(std::string_view name) {
-    for (std::size_t at = 0; at < name.size();) {
-        auto const [value, length] = text::character_at(name, at);
-        bool const turns = value == 0x061C || value == 0x200E || value == 0x200F ||
-                           (value >= 0x2028 && value <= 0x202E) || (value >= 0x2066 && value <= 0x2069);
-        if (turns || text::is_control(value)) return true;
-        at += length;
-    }
-    return false;
-}
-
-std::string why_no_format(std::string_view output) {
-    if (begins_counter(output))
+std::string why_no_format(std::string_view file_name) {
+    if (begins_counter(file_name))
         return "a counter is %0Nd (N from 1 to 9), with .png or .jpg for an image series or a container for "
                "parts";
-    if (auto const reason = allow::refusal_reason(lowercase_extension(output).value_or("")))
+    if (auto const reason = allow::refusal_reason(lowercase_extension(file_name).value_or("")))
         return std::string(*reason);
     std::vector<std::string_view> extensions;
     for (auto const& format : allow::formats::outputs())
@@ -80,30 +68,22 @@ std::string why_no_format(std::string_view output) {
 
 std::expected<Output, Refusal> read_output(std::string_view written, fs::path const& video) {
     auto const text = TRY(strip_file_scheme(written));
-    auto const file_name = file_name_part(text);
-    if (holds_unseen_character(file_name))
+    // As the disk has it: to ffmpeg, a counter may stand before a '\' too. In a folder's name it counts nothing.
+    auto const file_name = std::string_view(text).substr(text.rfind('/') + 1);
+    if (is_misleading_name(file_name))
         return refuse(
             RefusedKind::Value, "output",
             "the name holds a line break, a control character or a mark that turns the writing direction");
-    if (text.find('%') < text.size() - file_name.size())
-        return refuse(RefusedKind::Value, "output",
-                      "a '%' belongs in the file name only, as one %0Nd counter: name the folder without it");
 
     auto const format = allow::formats::output_format(file_name);
     auto const kind = format ? kind_of(*format, file_name) : std::nullopt;
-    if (!kind) return refuse(RefusedKind::OutputExtension, shown_extension(text), why_no_format(text));
+    if (!kind)
+        return refuse(RefusedKind::OutputExtension, shown_extension(file_name), why_no_format(file_name));
 
     auto const path = safety::resolve_in_folder(video, text, safety::Folders::AlsoChosen);
     if (!path && path.error() == safety::PathRefusal::LoadedVideo) return refuse(WritesInput{"output"});
     if (!path) return refuse(OutsideFolders{"output"});
-    Output output{*kind, *format, *path};
-    if (output.kind == OutputKind::Single && output.muxer() == "image2" &&
-        path_parts::parent(output.path).value_or("").native().contains('%'))
-        return refuse(
-            RefusedKind::OutputExtension, format->extension,
-            "the video's folder name holds a '%', which the image2 muxer reads as a counter: write one "
-            "picture as .webp, or a series named frame_%04d.png");
-    return output;
+    return Output{*kind, *format, *path};
 }
 
 std::expected<void, Refusal> check_seek(std::string_view time, catalog::Catalog const& catalogue) {
@@ -123,12 +103,15 @@ public:
                     return refuse(RefusedKind::Value, shown_name(option.name), "the option needs a value");
                 option.value = arguments[at];
             }
-            if (allow::options::base_name(option.name) != "-i") {
+            bool const names_input = allow::options::base_name(option.name) == "-i";
+            bool const names_video = names_input && names_loaded_video(video_, *option.value);
+            if (!names_video) TRY(check_seen(option));
+            if (!names_input) {
                 pending.push_back(option);
                 continue;
             }
-            bool const is_video =
-                !input_seen_ && option.name == "-i" && names_loaded_video(video_, *option.value);
+            bool const is_video = names_video && option.name == "-i" && !input_seen_ &&
+                                  !is_second_look(arguments.subspan(at + 1));
             TRY(is_video ? read_video_input() : read_extra_input(option));
             input_seen_ = true;
             pending.clear();
@@ -150,6 +133,27 @@ private:
         auto const row = std::ranges::find(rows, name, &allow::options::OptionSpec::name);
         if (row == rows.end()) return refuse(misplaced_option(written, OptionPlace::Output));
         return row->takes_value();
+    }
+
+    // The user reads on the card what is going to run.
+    static std::expected<void, Refusal> check_seen(WrittenOption const& option) {
+        if (!holds_unseen(option.value.value_or(""))) return {};
+        return refuse(RefusedKind::Value, shown_name(option.name),
+                      "it holds a control character, the end of a line or a mark that turns the writing "
+                      "direction: leave that out; another file with such a name has to be renamed first");
+    }
+
+    // "-itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a" reckons with the "-i" that the program adds before it.
+    [[nodiscard]] bool is_second_look(std::span<std::string const> rest) const {
+        auto const options = pair_output_options(rest);
+        auto const maps_it = [](WrittenOption const& option) {
+            auto const map =
+                option.name == "-map" ? reading::read_map(option.value.value_or("")) : std::nullopt;
+            return map && map->input == 1;
+        };
+        return std::ranges::any_of(pending, [](auto const& option) { return option.name != "-ss"; }) &&
+               std::ranges::none_of(options, [](auto const& option) { return option.name == "-i"; }) &&
+               std::ranges::any_of(options, maps_it);
     }
 
     std::expected<void, Refusal> read_video_input() {

@@ -63,9 +63,10 @@ struct SubtitleEditRequest {
     std::optional<std::filesystem::path> second_input; // of a merge
     std::optional<std::filesystem::path> output;       // a wish: where it won't do, a name beside the input
 };
-// `paths` are those found for the action: inputs first, then the output.
-SubtitleEditRequest subtitle_edit_request(chat::SubtitleEdit const& action,
-                                          std::vector<std::filesystem::path> const& paths);
+// `paths` are those found for the action: inputs first, then the output. The error is a text for the card: an input is
+// no subtitle file.
+[[nodiscard]] std::expected<SubtitleEditRequest, std::string>
+subtitle_edit_request(chat::SubtitleEdit const& action, std::vector<std::filesystem::path> const& paths);
 RunningWork start_subtitle_edit(SubtitleEditRequest request, Wake wake = {});
 
 struct TranslationRequest {

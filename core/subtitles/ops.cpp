@@ -20,7 +20,14 @@ namespace aiselkwin_core::subtitles::ops {
 
 namespace {
 
+// A film would fill the memory, and a pipe has no end.
 std::expected<std::string, SubtitleError> read_file(fs::path const& path) {
+    constexpr std::uintmax_t megabyte = 1 << 20, most_megabytes = 64;
+    std::error_code error;
+    if (fs::exists(path, error) && !fs::is_regular_file(path, error))
+        return std::unexpected(Io{"this is no regular file"});
+    if (auto const size = fs::file_size(path, error); !error && size > most_megabytes * megabyte)
+        return std::unexpected(Io{fmt::format("no subtitles are larger than {} MB", most_megabytes)});
     auto bytes = files::read_file(path);
     if (!bytes) return std::unexpected(Io{bytes.error().text()});
     return *std::move(bytes);

@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/gate.h"
+#include "core/ffmpeg/gate/unseen.h"
 #include "core/ffmpeg/run/arguments.h"
 #include "core/i18n.h"
 #include "core/jobs/fitting.h"
@@ -21,6 +22,7 @@ namespace {
 
 namespace assemble = core::ffmpeg::assemble;
 namespace path_parts = core::path_parts;
+using core::ffmpeg::gate::without_unseen;
 using core::i18n::tr;
 using core::i18n::tr_args;
 using core::media::timecode::format_hms_millis;
@@ -42,21 +44,24 @@ std::string name_or_question_mark(fs::path const& path) {
 
 std::string proposed_command_text(core::jobs::ProposedCommand const& command,
                                   std::optional<fs::path> const& video) {
-    if (!video || command.action.batch.empty()) return core::jobs::command_text(command, video);
     // Each film of a batch takes the video's place. This is what they have in common; the log tells what each one got.
-    return core::jobs::command_text(core::jobs::fitting::fitted(command, {.path = *video}), {});
+    bool const for_many = video && !command.action.batch.empty();
+    return without_unseen(
+        for_many ? core::jobs::command_text(core::jobs::fitting::fitted(command, {.path = *video}), {})
+                 : core::jobs::command_text(command, video));
 }
 
 std::string command_line_text(std::span<std::string const> arguments) {
     std::string line = "ffmpeg";
     for (auto const& argument : arguments)
         line += " " + core::ffmpeg::run::quote_if_spaced(core::text::with_replacements(argument));
-    return line;
+    return without_unseen(line);
 }
 
 std::vector<std::string> proposed_arguments(core::jobs::ProposedCommand const& command,
                                             std::optional<fs::path> const& video) {
     std::vector<std::string> arguments;
+    if (command.reel) arguments = {"-f", "concat"};
     for (auto const point : command.seek_points())
         arguments.insert(arguments.end(), {"-ss", format_hms_millis(point)});
     if (command.part) arguments.insert(arguments.end(), {"-t", format_hms_millis(*command.part)});
@@ -73,7 +78,7 @@ std::vector<std::string> proposed_arguments(core::jobs::ProposedCommand const& c
 std::string shell_line(std::span<std::string const> arguments) {
     std::string line = "ffmpeg";
     for (auto const& argument : arguments)
-        line += " " + quoted_for_shell(argument);
+        line += " " + quoted_for_shell(without_unseen(argument));
     return line;
 }
 
@@ -87,7 +92,7 @@ std::string assemble_summary(core::jobs::CheckedAssemble const& files) {
         fmt::format("assemble {} {} -> {}", in_a_corner ? "pip" : "concat", fmt::join(names, " + "), output);
     if (!in_a_corner && files.action.transition_ms > 0)
         text += fmt::format(" transition {}ms", files.action.transition_ms);
-    return text;
+    return without_unseen(text);
 }
 
 std::string assemble_problem_text(assemble::AssembleError const& problem) {

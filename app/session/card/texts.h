@@ -1,6 +1,7 @@
 #pragma once
 
-// How cards write commands, files that are joined, passages and measurements.
+// How cards write commands, files that are joined, passages and measurements. No command's text holds a character that
+// nobody sees: what is shown is what is copied.
 
 #include "core/ffmpeg/assemble.h"
 #include "core/jobs/checks.h"
@@ -27,7 +28,7 @@ std::string command_line_text(std::span<std::string const> arguments);
 // The arguments behind a proposed command's text, for a shell that stands in the video's folder.
 std::vector<std::string> proposed_arguments(core::jobs::ProposedCommand const& command,
                                             std::optional<fs::path> const& video);
-// Safe to be pasted: a film may be named "a$(rm -rf ~).mp4".
+// Safe to be pasted: a film may be named "a$(rm -rf ~).mp4", and a terminal runs what follows a line break.
 std::string shell_line(std::span<std::string const> arguments);
 
 // "assemble concat a.mp4 + b.mp4 -> joined.mp4 transition 500ms"

@@ -6,6 +6,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/gate/unseen.h"
 #include "core/ffmpeg/probe.h"
 #include "core/i18n.h"
 #include "core/jobs/checks.h"
@@ -126,9 +127,13 @@ public:
 
     Draft operator()(chat::SubtitleEdit const& action) const {
         if (paths_.empty()) return nothing_was_run(tr("Action.PathsNotResolved"));
-        return card(card_kind::SubtitleEdit{jobs::subtitle_edit_request(action, paths_)},
-                    title_or(action.description, "Subtitle.Title"), name_of(paths_.front()),
-                    described(action.operation));
+        auto request = jobs::subtitle_edit_request(action, paths_);
+        if (!request) return nothing_was_run(request.error());
+        auto const input = name_of(request->input);
+        auto const files = request->second_input ? input + " + " + name_of(*request->second_input) : input;
+        return card(card_kind::SubtitleEdit{*std::move(request)},
+                    title_or(action.description, "Subtitle.Title"), input,
+                    files + " · " + described(action.operation));
     }
 
     Draft operator()(chat::TranslateSubtitles const& action) const {
@@ -145,13 +150,13 @@ public:
 
 private:
     [[nodiscard]] ActionCard card(CardKind kind, std::string title, std::string file,
-                                  std::string line) const {
+                                  std::string_view line) const {
         return {.id = {},
                 .under = {},
                 .kind = std::move(kind),
                 .title = std::move(title),
                 .file_name = std::move(file),
-                .command_line = std::move(line),
+                .command_line = core::ffmpeg::gate::without_unseen(line), // it can be copied
                 .film = film_};
     }
 

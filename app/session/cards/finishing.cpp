@@ -53,15 +53,17 @@ void Cards::look_after(ActionCard& card) {
     if (!command || command->checked->command.output_kind != core::ffmpeg::gate::OutputKind::Single ||
         (kind != MediaKind::Video && kind != MediaKind::Audio))
         return;
+    auto const asked = card_result::asked_length(*command, card.film->media);
     bool const picture_expected = kind == MediaKind::Video && core::ffmpeg::reading::keeps_video(
                                                                   command->checked->command.output_options);
     using Loudness = std::optional<core::ffmpeg::detect::LoudnessFigures>;
     done.probe = Errand::reporting<card_phase::OutputFacts>(
         looking_, "slk-output-probe",
-        [output = done.output, film = card.film, picture_expected](
+        [output = done.output, film = card.film, picture_expected, asked](
             core::CancelToken const& token, core::Sender<card_phase::OutputFacts> const& facts) -> Loudness {
             auto found = card_result::read_facts(output, film, picture_expected, token);
             if (!found) return std::nullopt;
+            found->length_missed = card_result::missed_length(found->media, film->media, asked);
             bool const has_sound = !found->media.audio_tracks.empty();
             facts.send(*std::move(found));
             return has_sound ? card_result::measure_loudness(output, film, token) : std::nullopt;
@@ -69,6 +71,9 @@ void Cards::look_after(ActionCard& card) {
         [this, id = card.id](card_phase::OutputFacts facts) {
             if (facts.picture_lost)
                 logger.info("chat: the card's output has no picture although its source has one");
+            if (facts.length_missed)
+                logger.info("chat: the card's output is {:.3f} s long, not {:.3f} s",
+                            facts.media.duration.seconds(), facts.length_missed->seconds());
             std::get<card_phase::Done>(at(id)->phase).facts = std::move(facts);
         },
         [this, id = card.id](std::optional<Loudness> loudness) {

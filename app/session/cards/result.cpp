@@ -3,7 +3,10 @@
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/probe.h"
+#include "core/ffmpeg/reading.h"
+#include "core/ffmpeg/run/hardening.h"
 #include "core/files.h"
 #include "core/runtime.h"
 #include "core/subtitles/ops.h"
@@ -21,8 +24,10 @@ namespace {
 
 namespace fs = std::filesystem;
 namespace detect = core::ffmpeg::detect;
+namespace gate = core::ffmpeg::gate;
 namespace path_parts = core::path_parts;
 namespace probe = core::ffmpeg::probe;
+namespace reading = core::ffmpeg::reading;
 
 constexpr core::Duration time_to_measure = core::seconds(20);
 
@@ -62,6 +67,30 @@ bool has_picture(probe::MediaInfo const& media) {
     return media.video_codec || media.resolution;
 }
 
+// Changes of speed and the like are known to `reading`; these make a result longer or shorter in other ways.
+bool sets_length(gate::WrittenOption const& option) {
+    constexpr std::string_view options[] = {"-shortest", "-fs", "-frames", "-vframes", "-copyts"};
+    constexpr std::string_view filters[] = {"apad", "adelay", "thumbnail", "tile"};
+    auto const is_one_of = [](auto const& names, std::string_view name) {
+        return std::ranges::find(names, name) != std::end(names);
+    };
+    return is_one_of(options, option.name.substr(0, option.name.find(':'))) ||
+           (reading::holds_graph(option) &&
+            std::ranges::any_of(core::ffmpeg::graph::parse_filtergraph(*option.value),
+                                [&](auto const& filter) { return is_one_of(filters, filter.name); }));
+}
+
+// A picture alone is there for as long as the film is.
+bool has_length(gate::ExtraInput const& input) {
+    auto const* const file = std::get_if<gate::InputFile>(&input.source);
+    return !file || !file->still_picture || input.loop_option;
+}
+
+// ffprobe guesses the length of such a file by its size.
+bool tells_no_length(fs::path const& file) {
+    return path_parts::lower_extension(file) == "aac";
+}
+
 bool is_finite(std::optional<double> value) {
     return value && std::isfinite(*value);
 }
@@ -92,6 +121,33 @@ std::optional<card_phase::OutputFacts> read_facts(fs::path const& output, Film c
         !(has_picture(*media) && probe::holds_packet(film->ffmpeg.ffprobe, output, "V").value_or(true));
     if (lost && !look_at(output).is_there) return std::nullopt; // undone while it was read
     return card_phase::OutputFacts{*std::move(media), lost};
+}
+
+std::optional<core::Duration> asked_length(card_kind::FfmpegCommand const& ran,
+                                           probe::MediaInfo const& film) {
+    if (ran.checked->start != CopiedStart::AsAskedFor) return std::nullopt; // the card has said so
+    if (ran.proposed->length) return ran.proposed->length;
+    auto const& command = ran.checked->command;
+    bool const is_known =
+        !film.duration.is_zero() && !tells_no_length(film.path) && !tells_no_length(command.output);
+    auto const arguments = core::ffmpeg::run::harden_args(command, command.output);
+    if (!is_known || !reading::source_offset(arguments) ||
+        std::ranges::any_of(command.extra_inputs, has_length) ||
+        std::ranges::any_of(gate::pair_output_options(command.output_options), sets_length))
+        return std::nullopt;
+    return reading::output_length(command, film.duration);
+}
+
+std::optional<core::Duration> missed_length(probe::MediaInfo const& result, probe::MediaInfo const& film,
+                                            std::optional<core::Duration> asked) {
+    if (!asked || result.duration.is_zero()) return std::nullopt;
+    // The picture may end before the sound does, or the other way about.
+    auto const made = probe::media_kinds(result), source = probe::media_kinds(film);
+    if (made.has_video != source.has_video || made.has_audio != source.has_audio) return std::nullopt;
+    double const picture =
+        result.frame_rate ? 1 / *result.frame_rate : 0; // seconds, where there is one a minute
+    double const off = std::abs(result.duration.seconds() - asked->seconds());
+    return off > std::max({1., asked->seconds() * 0.05, picture}) ? asked : std::nullopt;
 }
 
 std::optional<detect::LoudnessFigures> measure_loudness(fs::path const& output, Film const& film,

@@ -21,6 +21,14 @@ Look look_at(std::filesystem::path const& output);
 // None when ffprobe cannot read it. A picture counts as lost where one was expected.
 std::optional<card_phase::OutputFacts> read_facts(std::filesystem::path const& output, Film const& film,
                                                   bool picture_expected, core::CancelToken const& cancel);
+// How long a result has to be. None where more than the command's times decides that, so that any length may be right.
+std::optional<core::Duration> asked_length(card_kind::FfmpegCommand const& ran,
+                                           core::ffmpeg::probe::MediaInfo const& film);
+// What was asked for, where the result is so much longer or shorter that people should hear of it.
+std::optional<core::Duration> missed_length(core::ffmpeg::probe::MediaInfo const& result,
+                                            core::ffmpeg::probe::MediaInfo const& film,
+                                            std::optional<core::Duration> asked);
+
 // None unless both figures that people are shown could be measured.
 std::optional<core::ffmpeg::detect::LoudnessFigures>
 measure_loudness(std::filesystem::path const& output, Film const& film, core::CancelToken const& cancel);

@@ -40,6 +40,7 @@ chat::prompt::PromptContext prompt_of(PlayerState const& player, Companions::Fol
                                             .video_codec = media.video_codec,
                                             .resolution = media.resolution,
                                             .frame_rate = media.frame_rate,
+                                            .turned = media.rotation != 0,
                                             .size = media.size,
                                             .audio_streams = media.audio_tracks,
                                             .subtitle_streams = media.subtitle_tracks};

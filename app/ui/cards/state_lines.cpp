@@ -43,6 +43,11 @@ std::string joined(std::vector<std::string> const& parts) {
     return fmt::to_string(fmt::join(parts, " · "));
 }
 
+std::string length_text(core::Duration length) {
+    return estimate::work_time_text(
+        core::seconds(static_cast<std::uint64_t>(std::llround(length.seconds()))));
+}
+
 class StateLines {
 public:
     StateLines(gui::Ui& ui, ActionCard const& card)
@@ -94,6 +99,10 @@ public:
         announce(tr_args("Card.Created", {done.made}), palette_.success);
         show_facts(done);
         if (done.facts && done.facts->picture_lost) say(tr("Card.PictureLost"), palette_.danger);
+        if (done.facts && done.facts->length_missed)
+            say(tr_args("Card.LengthMissed",
+                        {length_text(done.facts->media.duration), length_text(*done.facts->length_missed)}),
+                palette_.danger);
         if (done.reencode_unanswered) announce(std::string(tr("Card.ReencodeNoAnswer")), palette_.danger);
         if (done.note) say(*done.note, palette_.ink_2);
         if (done.quality) say(quality_text(*done.quality), palette_.ink_2);

@@ -140,12 +140,31 @@ std::expected<KeyRule, Refusal> find_key(FilterRule const& rule, std::string_vie
                             fmt::format("the keys of {} are: {}", rule.name, fmt::join(known, ", ")));
 }
 
-// ffmpeg ignores blanks in an expression. A text to draw holds one only behind "%{".
+// Both try their first argument some thousand times, so that one within another has no end that anybody sees.
+bool repeats_within_repeated(std::string_view expression) {
+    std::vector<bool> open; // for each parenthesis: whether what stands in it is repeated
+    for (std::size_t at = 0; at < expression.size(); ++at) {
+        auto const before = expression.substr(0, at);
+        if (expression[at] == '(') {
+            bool const repeats = before.ends_with("root") || before.ends_with("taylor");
+            if (repeats && std::ranges::count(open, true) > 0) return true;
+            open.push_back(repeats);
+        } else if (expression[at] == ')' && !open.empty()) {
+            open.pop_back();
+        }
+    }
+    return false;
+}
+
+// ffmpeg ignores blanks in an expression. A text to draw holds one only behind "%{", where it also takes away what
+// quotes a character.
 bool may_loop_for_ever(std::string_view filter, std::string_view key, std::string expression) {
-    std::erase_if(expression, [](char c) { return std::string_view(" \t\n\v\f\r").contains(c); });
+    std::erase_if(expression, [](char c) { return std::string_view(" \t\n\v\f\r\\'").contains(c); });
     bool const is_text = filter == "drawtext" && key == "text";
     auto const start = is_text ? expression.find("%{") : 0;
-    return start != std::string::npos && expression.find("while(", start) != std::string::npos;
+    if (start == std::string::npos) return false;
+    auto const evaluated = std::string_view(expression).substr(start);
+    return evaluated.contains("while(") || repeats_within_repeated(evaluated);
 }
 
 std::expected<ReadFilter, Refusal> check_parameters(FilterRule const& rule, FilterNode const& node,
@@ -166,7 +185,8 @@ std::expected<ReadFilter, Refusal> check_parameters(FilterRule const& rule, Filt
         switch (found.kind) {
         case KeyKind::Expression:
             if (may_loop_for_ever(rule.name, *key, value))
-                return refuse_parameter(name, "an expression with while() may never end: write it without");
+                return refuse_parameter(name, "an expression with while(), or with root() or taylor() in one "
+                                              "another, may never end: write it without");
             break;
         case KeyKind::Word:
             if (!value_matches_kind(Form::Word, value))

@@ -25,18 +25,19 @@ std::string_view scheme_of(std::string_view text) {
 } // namespace
 
 std::expected<std::string, Refusal> strip_file_scheme(std::string_view text) {
-    while (true) {
+    while (!text.starts_with('/')) { // a folder may be called "Tom, Dick: Harry"
         // "subfile,,start,0,,:name" hands options to a protocol.
         auto const colon = text.find(':');
         auto const comma = text.find(',');
         if (colon != std::string_view::npos && comma < colon)
             return refuse(protocol_refusal(text.substr(0, comma)));
         auto const scheme = scheme_of(text);
-        if (scheme.empty()) return std::string(text);
+        if (scheme.empty()) break;
         if (text::ascii_lower(scheme) != "file") return refuse(protocol_refusal(scheme));
         text.remove_prefix(scheme.size() + 1);
         if (text.starts_with("//")) text.remove_prefix(2);
     }
+    return std::string(text);
 }
 
 std::expected<std::string, Refusal> input_name(std::filesystem::path const& video, std::string_view text) {

@@ -48,9 +48,10 @@ void append_output(Arguments& arguments, gate::PreparedCommand const& command,
     switch (command.output_kind) {
     case gate::OutputKind::Single:
         append(arguments, std::array<std::string, 2>{"-f", muxer});
-        // Only then is the path no pattern: "a%db/still.png" would become a file in the folder "a1b".
+        // Only with "-update" is the path no pattern: "a%db/still.png" would become a file in the folder "a1b". But
+        // then each picture takes the place of the one before.
         if (muxer == "image2" && output.native().contains('%'))
-            append(arguments, std::array<std::string, 2>{"-update", "1"});
+            append(arguments, std::array<std::string, 4>{"-update", "1", "-frames:v", "1"});
         arguments.push_back(output.native());
         break;
     case gate::OutputKind::PictureSeries:

@@ -24,13 +24,6 @@ std::size_t count_of_inputs(Arguments arguments) {
     return 0;
 }
 
-// How the first input names the film; none where it is another file.
-std::optional<std::string> name_of_first(Arguments inputs, std::filesystem::path const& film) {
-    auto const first = std::ranges::find(inputs, "-i");
-    if (inputs.end() - first < 2 || !gate::names_loaded_video(film, first[1])) return std::nullopt;
-    return first[1];
-}
-
 // The film may be named as the first input, with a seek of its own or without. The gate takes no other option there.
 struct NamedFilm {
     std::size_t arguments = 0;
@@ -102,13 +95,12 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
     auto const arguments = ffmpeg::run::strip_placeholders(*std::move(split)).arguments;
     auto const inputs = Arguments(arguments).first(count_of_inputs(arguments));
     auto const named = named_film(inputs, film);
-    bool const has_other_options = named.arguments == 0 && name_of_first(inputs, film);
-    if (has_other_options) return std::nullopt;
     Command command{.start = proposed.start + named.start,
                     .part = proposed.part,
                     .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(named.arguments), inputs.end()},
                     .options = {},
-                    .output = proposed.output};
+                    .output = proposed.output,
+                    .names_film = named.arguments > 0};
     for (auto const& [name, value] : gate::pair_output_options(Arguments(arguments).subspan(inputs.size())))
         command.options.push_back(
             {std::string(name), value ? std::optional(std::string(*value)) : std::nullopt});
@@ -117,8 +109,11 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
 
 void write(Command const& command, std::filesystem::path const& film, ProposedCommand& proposed) {
     auto arguments = command.inputs;
-    // One that reads the film once more would be taken for the film itself, whose name may be left out.
-    if (auto const name = name_of_first(arguments, film)) arguments.insert(arguments.begin(), {"-i", *name});
+    // One that reads the film once more would be taken for the film itself, whose name may be left out. Where the model
+    // has left it out, the gate tells which of the two is meant, and refuses "-t 5 -i film.mp4".
+    auto const first = std::ranges::find(arguments, "-i");
+    if (command.names_film && arguments.end() - first >= 2 && gate::names_loaded_video(film, first[1]))
+        arguments.insert(arguments.begin(), {"-i", std::string(first[1])});
     std::ranges::move(command.output_arguments(), std::back_inserter(arguments));
     auto text = ffmpeg::run::join_arguments(arguments);
     if (!text) return;

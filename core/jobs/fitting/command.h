@@ -29,6 +29,7 @@ struct Command {
     std::vector<std::string> inputs; // the further ones with their options: "-loop", "1", "-i", "logo.png"
     std::vector<Option> options;     // of the output
     std::filesystem::path output;
+    bool names_film = false; // also where its name could be left out
     bool operator==(Command const&) const = default;
 
     // As the functions of ffmpeg/reading.h take them. The views last until an option changes.
@@ -42,7 +43,7 @@ struct Command {
     void seek_in_output(); // the other way round
 };
 
-// None where the text cannot be read, or the film has other options than a seek: the gate says why.
+// None where the text cannot be read: the gate says why.
 std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesystem::path const& film);
 // Some arguments cannot be written as a text; the proposal then stays as it is.
 void write(Command const& command, std::filesystem::path const& film, ProposedCommand& proposed);

@@ -1,3 +1,4 @@
+#include "core/base/extensions.h"
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
@@ -63,6 +64,11 @@ fs::path derived_output(SubtitleEditRequest const& request) {
         return fmt::format("{}{}{}.{}", stem, tag_of(request.operation), number,
                            extension_of(target_format(request)));
     });
+}
+
+// Also one whose format is not known: a model may have it re-encoded first.
+bool is_subtitle(fs::path const& file) {
+    return media::extensions::kind_of_extension(file) == media::MediaKind::Subtitle;
 }
 
 // The wish counts only where it does no harm: a new file, whose name fits what will be in it.
@@ -153,12 +159,14 @@ WorkResult edit(SubtitleEditRequest const& request, CancelToken const& cancel) {
 
 } // namespace
 
-SubtitleEditRequest subtitle_edit_request(chat::SubtitleEdit const& action,
-                                          std::vector<fs::path> const& paths) {
+std::expected<SubtitleEditRequest, std::string> subtitle_edit_request(chat::SubtitleEdit const& action,
+                                                                      std::vector<fs::path> const& paths) {
     SubtitleEditRequest request{.operation = action.operation, .input = paths.at(0)};
     std::size_t next = 1;
     if (std::holds_alternative<chat::Merge>(action.operation) && next < paths.size())
         request.second_input = paths[next++];
+    if (!is_subtitle(request.input) || (request.second_input && !is_subtitle(*request.second_input)))
+        return std::unexpected(std::string(i18n::tr("Action.FileNotSubtitle")));
     if (next < paths.size()) request.output = paths[next];
     return request;
 }

@@ -61,13 +61,17 @@ TEST_F(CardKinds, EditsSubtitlesAndShowsThem) {
     folder.file("film.srt", subtitles);
     auto const id =
         propose(R"({"action":"subtitle_edit","operation":"shift","input":"film.srt","offset_ms":-500})");
-    EXPECT_EQ(card(id).command_line, "shift -500 ms");
+    EXPECT_EQ(card(id).command_line, "film.srt · shift -500 ms");
     EXPECT_EQ(run(id), R"(Done("film.shift.srt"))");
     ASSERT_TRUE(wish<wish::ShowSubtitle>());
     EXPECT_EQ(wish<wish::ShowSubtitle>()->file, folder.path() / "film.shift.srt");
     auto const& done = *card(id).in<card_phase::Done>();
     EXPECT_TRUE(until([&] { return done.quality.has_value(); }));
     EXPECT_EQ(done.quality->fast, 2U); // each has half a second left
+
+    auto const noise = propose_any(R"({"action":"subtitle_edit","operation":"reencode","input":"film.mp4"})");
+    ASSERT_FALSE(noise);
+    EXPECT_THAT(noise.error(), HasSubstr("not a .srt, .vtt or .ass subtitle file: nothing was run"));
 }
 
 TEST_F(CardKinds, TranslatesThroughTheModelThatItNames) {

@@ -255,6 +255,18 @@ TEST_F(Card, OffersACommandThatAShellTakesForWhatItIs) {
               R"(ffmpeg -i 'a$(touch x).mp4' -vf 'scale=160:-2, hue=s=0' 'it'\''s.mp4')");
 }
 
+TEST_F(Card, ShowsWhatRunsAndCopiesWhatItShows) {
+    for (auto const* const arguments : {"-ss 0.5 -t 1 -c copy", "-ss 0.5 -t 1 -vf reverse", "-t 1 -an"}) {
+        auto const id = cut(arguments, "part.mp4");
+        EXPECT_EQ(card(id).shell_command(), card(id).command_line) << arguments;
+    }
+    // A terminal would run what follows; the end of a paste and U+202E show something else than there is.
+    auto const refused = cut(R"(-t 1\u001b[201~\nreboot\u202e)", "part.mp4");
+    EXPECT_THAT(settled(refused), HasSubstr("Refused"));
+    EXPECT_EQ(card(refused).shell_command(), "ffmpeg -i film.mp4 '-t 1[201~ reboot' part.mp4");
+    EXPECT_EQ(card(refused).shown_command(), "ffmpeg -i film.mp4 -t 1[201~ reboot part.mp4");
+}
+
 TEST_F(Card, PreviewsWhatACommandWouldMake) {
     auto const grey = cut("-vf hue=s=0", "grey.mp4");
     settled(grey);

@@ -1,6 +1,7 @@
 #include "app/session/card/texts.h"
 #include "app/session/cards/reencode.h"
 #include "app/session/cards/result.h"
+#include "core/ffmpeg/run/arguments.h"
 #include "core/i18n.h"
 #include "tests/support/media.h"
 #include "tests/support/temporary_folder.h"
@@ -63,6 +64,70 @@ TEST(CardResult, IsTheFirstFileOfASeries) {
     EXPECT_TRUE(first("frame_x.png").is_there);
     EXPECT_FALSE(first("frame_x.png").first_of_series);
     EXPECT_FALSE(card_result::look_at(folder.path()).is_there);
+}
+
+TEST(CardResult, HasALengthWhereTheCommandAloneDecidesIt) {
+    using core::Duration, core::seconds;
+    namespace gate = core::ffmpeg::gate;
+    gate::ExtraInput const song{.options = {}, .source = gate::InputFile{"/v/song.mp3"}, .loop_option = {}};
+    gate::ExtraInput const logo{
+        .options = {}, .source = gate::InputFile{"/v/logo.png", true}, .loop_option = {}};
+    gate::ExtraInput looped = logo;
+    looped.loop_option = "-loop";
+    struct {
+        std::vector<std::string> before;
+        std::string options;
+        std::vector<gate::ExtraInput> inputs;
+        std::optional<Duration> asked;
+    } const cases[] = {
+        {{}, "-c:v libx264 -crf 20 -vf scale=640:-2", {}, seconds(60)},
+        {{}, "-ss 10 -t 5 -c copy -avoid_negative_ts make_zero", {}, seconds(5)},
+        {{"-ss", "10", "-t", "5"}, "-vf hflip -af volume=2", {}, seconds(5)},
+        {{"-ss", "50"}, "-t 30 -c copy", {}, seconds(10)},
+        {{}, "-filter_complex [0:v][1:v]overlay=10:10[v] -map [v] -map 0:a", {logo}, seconds(60)},
+        {{}, "-vf setpts=PTS/2 -af atempo=2", {}, {}},
+        {{}, "-filter_complex [0:v]trim=1:2[v] -map [v]", {}, {}},
+        {{}, "-vf tpad=stop_duration=3 -af apad=pad_dur=3", {}, {}},
+        {{}, "-af adelay=5000", {}, {}},
+        {{}, "-map 0:v -map 1:a", {song}, {}},
+        {{}, "-map 0:v -map 1:a -shortest", {song}, {}},
+        {{}, "-filter_complex [0:v][1:v]overlay -shortest", {looped}, {}},
+        {{}, "-map 0 -shortest", {}, {}},
+        {{}, "-frames:v 100", {}, {}},
+        {{}, "-fs 5M", {}, {}},
+        {{"-ss", "10"}, "-copyts -c copy", {}, {}},
+    };
+    core::ffmpeg::probe::MediaInfo const film{.path = "/v/film.mp4", .duration = seconds(60)};
+    for (auto const& c : cases) {
+        card_kind::FfmpegCommand ran{.written = {}, .proposed = core::jobs::ProposedCommand()};
+        ran.checked = CheckedCommand{{.input = film.path,
+                                      .input_options = c.before,
+                                      .extra_inputs = c.inputs,
+                                      .output_options = core::ffmpeg::run::split_arguments(c.options).value(),
+                                      .output = "/v/out.mp4",
+                                      .format = {"mp4", "mp4", {}}}};
+        EXPECT_EQ(card_result::asked_length(ran, film), c.asked) << c.options;
+        EXPECT_EQ(card_result::asked_length(ran, {.path = film.path}), std::nullopt) << c.options;
+        ran.checked->start = CopiedStart::Earlier;
+        EXPECT_EQ(card_result::asked_length(ran, film), std::nullopt) << c.options;
+    }
+}
+
+TEST(CardResult, MissesItsLengthOnlyWherePeopleWouldSaySo) {
+    struct {
+        double made, asked, rate;
+        bool told;
+    } const cases[] = {{17, 5, 25, true},   {4, 5, 25, false},  {3.9, 5, 25, true},   {62, 60, 25, false},
+                       {57, 60, 25, false}, {50, 60, 25, true}, {70, 62, 0.1, false}, {0, 60, 25, false}};
+    auto const length = [](double seconds) { return core::Duration::of_seconds(seconds).value(); };
+    core::ffmpeg::probe::MediaInfo const film{.duration = core::seconds(60), .resolution = "64x36"};
+    for (auto const& c : cases) {
+        core::ffmpeg::probe::MediaInfo result{
+            .duration = length(c.made), .resolution = "64x36", .frame_rate = c.rate};
+        EXPECT_EQ(card_result::missed_length(result, film, length(c.asked)).has_value(), c.told) << c.made;
+        result.audio_tracks = {{.index = 1}}; // of another film's sound nobody knows how long it is
+        EXPECT_FALSE(card_result::missed_length(result, film, length(c.asked)));
+    }
 }
 
 TEST(CardResult, HasLostNothingWhenItIsUndoneMeanwhile) {

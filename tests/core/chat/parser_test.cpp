@@ -130,6 +130,10 @@ TEST_F(ReplyParser, RefusesFilesThatTheModelMayNotTouch) {
         refusal(
             R"({"action": "translate_subtitles", "input": "a.srt", "output": ".b.srt", "target_language": "fr"})"),
         fmt::format("action \"translate_subtitles\": field \"output\" {}", not_subtitles));
+    EXPECT_EQ( // it looks like another name
+        refusal(
+            R"({"action": "subtitle_edit", "operation": "reencode", "input": "a.srt", "output": "a\u202etrs.4mf.srt"})"),
+        fmt::format("action \"subtitle_edit\": field \"output\" {}", not_subtitles));
     EXPECT_EQ(refusal(R"({"action": "app_command", "command": "open_video", "value": "gone.mp4"})"),
               "action \"app_command\": field \"value\": no such file or folder");
     video_.reset();

@@ -90,6 +90,13 @@ TEST(SystemPrompt, TellsWhatIsNotKnown) {
                       Not(HasSubstr("{\"action\":\"include_companions\""))));
 }
 
+TEST(SystemPrompt, WarnsOfAPictureThatIsStoredTurned) {
+    auto phone = with_video();
+    phone.video->turned = true;
+    EXPECT_THAT(build_system_prompt(phone),
+                HasSubstr("30.0fps (stored turned: copy its picture into .mp4 or .mov only)\n"));
+}
+
 TEST(SystemPrompt, BoundsLongLists) {
     auto crowded = with_video();
     crowded.pending.assign(45, "a.srt");

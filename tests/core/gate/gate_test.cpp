@@ -21,8 +21,7 @@ TEST_F(GateTest, TellsTheModelWhatIsWrong) {
         {"", "list.m3u8", "output extension 'm3u8' is not allowed: HLS is not supported"},
         {"", "frame_%04d.gif", "output extension 'gif' is not allowed: a counter is %0Nd"},
         {"", "clip%d.mp4", "output extension 'mp4' is not allowed: a counter is %0Nd"},
-        {"", "50%/out.mp4", "the value given to output is refused: a '%' belongs in the file name only"},
-        {"", "still.png", "output extension 'png' is not allowed: the video's folder name holds a '%'"},
+        {"", R"(a%03d\b_%03d.png)", "output extension 'png' is not allowed: a counter is %0Nd"},
         {"", "udp:out.ts", "network and stream protocols are not allowed: udp:"},
         {"", "file:file://RTMP://a/out.mp4", "network and stream protocols are not allowed: rtmp:"},
         {"", "subfile,,start,0,,:out.mp4", "network and stream protocols are not allowed: subfile:"},
@@ -31,7 +30,7 @@ TEST_F(GateTest, TellsTheModelWhatIsWrong) {
         {"", "../out.mp4", "the file named by output must stay in the video's folder"},
         {"", "link/out.mp4", "the file named by output must stay in the video's folder"},
         {"", "/etc/out.mp4", "the file named by output must stay in the video's folder"},
-        {"-i logo.png", "logo.png", "output extension 'png'"},
+        {"-i logo.png", "logo.png", "the output is the same file as the one named by -i"},
         {"-y:v", "out.mp4", "overwriting is not allowed"},
         {"-t 5 other.mp4", "out.mp4", "an argument that is neither an option nor the value of one"},
         {"-", "out.mp4", "an argument that is neither an option nor the value of one"},
@@ -108,9 +107,12 @@ TEST_F(GateTest, AcceptsOnlyWhatHasAnEnd) {
           "-f lavfi -i color -filter_complex [1:v]hflip[v] -map [v]", "-f lavfi -i color=d=0",
           "-stream_loop -1 -i song.mp3 -map 1:a -shortest"})
         EXPECT_TRUE(refusal(arguments).starts_with("the input loops without end (")) << arguments;
-    for (auto const* const arguments : {"-vf crop=w='while(1,1)'", "-vf setpts='whi le (1,1)'",
-                                        R"(-vf "drawtext=text='%{expr\:while(1,1)}'")"})
-        EXPECT_TRUE(refusal(arguments).contains("while() may never end")) << arguments;
+    for (auto const* const arguments :
+         {"-vf crop=w='while(1,1)'", "-vf setpts='whi le (1,1)'",
+          R"(-vf "drawtext=text='%{expr\:while(1,1)}'")", R"(-vf "drawtext=text='%{e\:wh\\ile(1,1)}'")",
+          R"(-vf "setpts='root(1+root(ld(0),1),1)'")", R"(-af "volume='taylor( (taylor (1,1)), 1)'")"})
+        EXPECT_TRUE(refusal(arguments).contains("may never end")) << arguments;
+    EXPECT_EQ(refusal(R"(-vf "setpts='root(ld(0)-2,9)+taylor(1,1)+root(ld(0),1)'")"), "");
 }
 
 TEST_F(GateTest, TakesNamesAsTheyAreMeant) {
@@ -121,6 +123,64 @@ TEST_F(GateTest, TakesNamesAsTheyAreMeant) {
     EXPECT_EQ(build("", "shot_%03d.jpeg").value().format.muxer, "image2");
     for (auto const* const name : {"a\nb.mp4", "a\x1b[2Jb.mp4", "a\u202e4pm.mp4", "a%db.mp4"})
         EXPECT_FALSE(build("", name)) << name;
+}
+
+// As the program asks: with the whole path of a folder that people have named.
+TEST_F(GateTest, WritesIntoAFolderOfAnyName) {
+    for (auto const* const name : {"100% Wolf (2020)", "take %03d", "Tom, Dick: Harry"}) {
+        auto const film = temporary.path() / name / "film.mp4";
+        fs::create_directory(film.parent_path());
+        fs::copy_file(video, film);
+        for (auto const* const output : {"out.mp4", "still.png", "shot_%03d.png", "part_%02d.mkv"}) {
+            auto const path = film.parent_path() / output;
+            auto const command =
+                build_command(Arguments{"-frames:v", "1"}, film, path.native(), {}, catalogue());
+            EXPECT_TRUE(command && command->output == path)
+                << path << ": " << (command ? "another path" : text_of(command.error()));
+        }
+    }
+}
+
+TEST_F(GateTest, LetsNothingLookLikeAnotherCommand) {
+    struct {
+        char const* arguments;
+        bool accepted;
+    } const cases[] = {
+        {"-metadata title=a\u202eb", false},   {"-metadata title=a\u2028b", false},
+        {"-vf drawtext=text=a\u2067b", false}, {"-i film\u202d.png", false},
+        {"-metadata title=שלום\u200f!", true}, {"-vf drawtext=text=\u200eابتثج", true},
+    };
+    file("film\u202d.png");
+    for (auto const& c : cases)
+        EXPECT_EQ(refusal(c.arguments).contains("turns the writing direction"), !c.accepted) << c.arguments;
+
+    // People have films with such names, and models write them in front of a fast seek.
+    auto const film = folder / "film\u202b.mp4";
+    fs::copy_file(video, film);
+    Arguments const twice{"-ss", "1", "-i", film.filename(), "-i", film.filename(), "-map", "1"};
+    auto const command = build_command(twice, film, "out.mp4", {}, catalogue());
+    ASSERT_TRUE(command) << text_of(command.error());
+    EXPECT_EQ(command->extra_inputs.size(), 1U);
+}
+
+TEST_F(GateTest, TakesTheOnlyInputForASecondLookWhereAMapSaysSo) {
+    struct {
+        char const* arguments;
+        std::size_t further; // inputs
+    } const cases[] = {
+        {"-itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a -c copy", 1},
+        {"-ss 3 -itsoffset 0.5 -i film.mp4 -map 1:a -map 0:v", 1},
+        {"-ss 1 -i film.mp4 -map 0:v -map 1:a", 0}, // ffmpeg says what is wrong
+        {"-i film.mp4 -itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a", 1},
+    };
+    for (auto const& c : cases) {
+        auto const command = build(c.arguments);
+        ASSERT_TRUE(command) << c.arguments << ": " << text_of(command.error());
+        EXPECT_EQ(command->extra_inputs.size(), c.further) << c.arguments;
+    }
+    for (auto const* const arguments : {"-itsoffset -0.5 -i film.mp4 -map 0:v -map 0:a",
+                                        "-itsoffset -0.5 -i film.mp4 -i film.mp4 -map 0:v -map 1:a"})
+        EXPECT_TRUE(refusal(arguments).starts_with("option '-itsoffset' is not allowed")) << arguments;
 }
 
 TEST_F(GateTest, SeeksTheLoadedVideoOnceAndInOnePlace) {

@@ -74,13 +74,15 @@ TEST_F(Hardening, WritesAPictureIntoAFolderWhoseNameLooksLikeAPattern) {
     auto const other = temporary.path() / "a1b", wanted = temporary.path() / "a%db";
     std::filesystem::create_directory(other);
     std::filesystem::create_directory(wanted);
-    auto picture = build("-frames:v 1", "still.webp").value();
-    picture.format = {"png", "image2", allow::formats::CounterMode::PictureSeries};
-    auto const ended = process::run_program("ffmpeg", run::base_args(picture, wanted / "still.png"),
-                                            std::chrono::seconds(100));
-    EXPECT_TRUE(ended && ended->success);
-    EXPECT_TRUE(std::filesystem::exists(wanted / "still.png"));
+    auto const write = [&](std::string_view options, std::filesystem::path const& output) {
+        auto const ended = process::run_program(
+            "ffmpeg", run::base_args(build(options, "still.png").value(), output), std::chrono::seconds(100));
+        return ended && ended->success ? aiselkwin_tests::read_file(output) : "";
+    };
+    auto const picture = write("-ss 1", wanted / "still.png");
     EXPECT_TRUE(std::filesystem::is_empty(other));
+    EXPECT_FALSE(picture.empty());
+    EXPECT_EQ(picture, write("-ss 1 -frames:v 1", other / "still.png")); // and not the film's last one
 }
 
 // A playlist that calls itself a film would have ffmpeg open whatever it lists.

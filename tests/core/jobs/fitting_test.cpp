@@ -44,6 +44,17 @@ TEST(Fitting, KeepsWhatIsWritten) {
     expect_fitted(cases);
 }
 
+// Else "-t 5" would end an input that nobody takes anything from, and the whole film come out.
+TEST(Fitting, LeavesItToTheGateWhichInputIsMeant) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const film = folder.file("film.mp4");
+    for (std::string const written :
+         {"-t 5 -i film.mp4 -c copy", "-itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a -c copy"})
+        EXPECT_EQ(
+            fitted({.action = {.arguments = written}, .output = "out.mp4"}, {.path = film}).action.arguments,
+            written);
+}
+
 TEST(Fitting, ReadsACopiedCutFromItsStart) {
     Case const cases[] = {
         {"-ss 10 -to 20.5 -c copy", "cut.mp4", "-ss 00:00:10.000 -i film.mp4 -t 00:00:10.500 -c copy"},

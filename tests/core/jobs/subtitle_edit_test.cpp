@@ -16,7 +16,9 @@ protected:
         std::vector<fs::path> paths{input};
         for (auto const& name : further)
             paths.push_back(folder.path() / name);
-        auto work = start_subtitle_edit(subtitle_edit_request({.operation = std::move(operation)}, paths));
+        auto request = subtitle_edit_request({.operation = std::move(operation)}, paths);
+        if (!request) return request.error();
+        auto work = start_subtitle_edit(*std::move(request));
         auto const* const result =
             work.wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(60));
         return result ? result->text : "still running";
@@ -65,6 +67,16 @@ TEST_F(SubtitleEdit, WritesNothingWhenItFails) {
     EXPECT_EQ(edit(chat::Convert{"doc"}), "unknown subtitle format doc: expected srt, vtt or ass");
     EXPECT_EQ(edit(chat::Merge{}), "merge needs a second subtitle file: nothing was written");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), fs::directory_iterator()), 1);
+}
+
+TEST_F(SubtitleEdit, TakesOnlySubtitles) {
+    chat::SubtitleEdit const again{.operation = chat::Reencode{}}, merge{.operation = chat::Merge{}};
+    for (auto const* const name : {"subs.srt", "notes.txt", "old.sub", "B.VTT"})
+        EXPECT_TRUE(subtitle_edit_request(again, {folder.path() / name})) << name;
+    for (auto const* const name : {"film.mp4", "song.mp3", "subs", ".srt"})
+        EXPECT_FALSE(subtitle_edit_request(again, {folder.path() / name})) << name;
+    EXPECT_FALSE(subtitle_edit_request(merge, {input, folder.path() / "film.mp4"}));
+    EXPECT_TRUE(subtitle_edit_request(merge, {input, input, folder.path() / "both.srt"}));
 }
 
 } // namespace

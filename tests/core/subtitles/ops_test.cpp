@@ -5,6 +5,7 @@
 #include "tests/support/temporary_folder.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 namespace aiselkwin_core::subtitles::ops {
 namespace {
@@ -131,6 +132,12 @@ TEST(Loading, GoesByTheExtension) {
     auto const error = [](fs::path const& path) { return text_of(load(path).error()); };
     EXPECT_EQ(error("notes.txt"), "not a .srt, .vtt, .ass or .ssa file: notes.txt");
     EXPECT_EQ(error("/there/is/no.srt"), "subtitle file I/O failed: No such file or directory");
+
+    auto const film = folder.file("film.srt"), pipe = folder.path() / "pipe.srt";
+    fs::resize_file(film, (64 << 20) + 1);
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0); // nobody will ever write into it
+    EXPECT_EQ(error(film), "subtitle file I/O failed: no subtitles are larger than 64 MB");
+    EXPECT_EQ(error(pipe), "subtitle file I/O failed: this is no regular file");
     EXPECT_EQ(error(".srt"), "not a .srt, .vtt, .ass or .ssa file: .srt");
 }
 
