@@ -105,6 +105,7 @@ TEST(FileBrowser, ListsFoldersThenMediaByName) {
     for (auto const* name :
          {"b.MP4", "A.mp4", "a.mp4", "notes.txt", "x.doc", ".cache.mp4", "sub.doc/file.mp4"})
         folder.file(path / name, "12345");
+    folder.file(path / fmt::format("cut.part-{}-0.mp4", getpid()), "by a work that goes on");
     fs::create_symlink("A.mp4", path / "link.mp4");
     ASSERT_EQ(mkfifo((path / "pipe.mp4").c_str(), 0600), 0);
 
