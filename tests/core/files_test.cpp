@@ -197,7 +197,8 @@ TEST(Copying, ShowsNobodyWhatWasPrivate) {
         ASSERT_EQ(chmod(clip.c_str(), mode), 0);
         ASSERT_EQ(chmod(clips.c_str(), mode | 0500), 0);
         auto const copies = files::copy_into_folder(clips, folder.path()).value();
-        EXPECT_EQ(static_cast<mode_t>(fs::status(copies).permissions()), mode | 0500);
+        // From a data DVD nothing comes with the right to write, but people want to put things beside their copies.
+        EXPECT_EQ(static_cast<mode_t>(fs::status(copies).permissions()), mode | 0700);
         EXPECT_EQ(static_cast<mode_t>(fs::status(copies / "clip.mp4").permissions()), mode);
     }
 }
