@@ -148,6 +148,8 @@ void ChatView::start_turn(Question question) {
     auto provider = provider_or_reason();
     if (!provider) return give_back(std::move(question.typed));
     auto const& entry = *provider->entry;
+    auto const& film = question.player.film;
+    bool const is_elsewhere = film && !core::player::same_film(film.get(), player_.film.get());
     auto images = std::exchange(question.images, {});
     auto text = std::exchange(question.text, {});
     if (auto notice = core::vision::capture::vision_notice(entry.id, *provider->model, images))
@@ -157,9 +159,10 @@ void ChatView::start_turn(Question question) {
     TurnRequest request{.provider = *std::move(provider),
                         .text = std::move(text),
                         .images = std::move(images),
-                        .film = question.player.film,
+                        .film = film,
                         .ffmpeg = question.player.ffmpeg,
-                        .prompt = prompt_of(question.player, companions_.scan()),
+                        .prompt =
+                            prompt_of(question.player, is_elsewhere ? film->beside : companions_.scan()),
                         .prompt_tail = cards_.created_files_text(),
                         .speech = services_.choices().speech,
                         .services = services_.turns,
@@ -173,6 +176,12 @@ void ChatView::start_turn(Question question) {
         },
         [this](TurnEvent const& event) { take_event(event); },
         [this](std::optional<TurnOutcome> outcome) { finish_turn(std::move(outcome)); });
+}
+
+// What the model is told of the player. Of a film that another has taken the place of, these are its own facts alone.
+PlayerState ChatView::state_for(Film const& film) const {
+    if (core::player::same_film(film.get(), player_.film.get())) return player_;
+    return {.film = film, .ffmpeg = player_.ffmpeg, .display_gpu = player_.display_gpu};
 }
 
 void ChatView::stop() {
@@ -226,7 +235,8 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
     keep_conversation();
     if (turn.question.retry) return finish_retry(*std::move(outcome), *turn.question.retry);
     finished_ = FinishedAnswer{.reply = std::move(outcome->reply),
-                               .film = std::move(turn.question.player.film),
+                               .asked_about = turn.question.player.film,
+                               .subject = OpenFilm{turn.question.player.film},
                                .under = under,
                                .of_capture = turn.question.of_capture};
 }
@@ -294,11 +304,8 @@ void ChatView::start_retry() {
     auto retry = cards_.take_retry();
     if (!retry) return;
     rows_.append(RowKind::Note, with_folded_details(retry->text));
-    auto player = player_;
     auto const* const card = cards_.find(retry->card);
-    if (card && !core::player::same_film(card->film.get(), player.film.get()))
-        player = {.film = card->film, .ffmpeg = player.ffmpeg, .display_gpu = player.display_gpu};
-    start_turn({.text = retry->text, .player = std::move(player), .retry = std::move(retry)});
+    if (card) start_turn({.text = retry->text, .player = state_for(card->film), .retry = std::move(retry)});
 }
 
 // What corrects the command becomes a card like the one that failed. Nothing else is carried out.
