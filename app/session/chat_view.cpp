@@ -200,6 +200,7 @@ void ChatView::replace_with_history(StoredMessages const& messages, bool keep_fa
     std::vector<core::providers::ChatMessage> said;
     std::ranges::transform(messages, std::back_inserter(said), message_of);
     session_->restore_messages(std::move(said));
+    offer_unanswered();
 }
 
 void ChatView::start_afresh() {
@@ -229,7 +230,8 @@ bool ChatView::clear_conversation() {
     start_afresh();
     history_.clear();
     search.close();
-    if (auto waiting = std::exchange(waiting_, std::nullopt)) give_back(std::move(waiting->typed));
+    std::erase_if(unanswered_, [this](Unanswered const& question) { return is_of_open_film(question); });
+    if (auto waiting = std::exchange(waiting_, std::nullopt)) give_back({std::move(waiting->typed), {}});
     return true;
 }
 
@@ -238,6 +240,12 @@ bool ChatView::read_conversation_again() {
     start_afresh();
     history_.read_again();
     return true;
+}
+
+void ChatView::film_moved(Path const& to) {
+    for (auto& question : unanswered_)
+        if (question.film && is_of_open_film(question)) question.film = to;
+    history_.film_moved(to);
 }
 
 void ChatView::post_note_for_video(Path const& film, std::string note) {

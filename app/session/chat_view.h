@@ -24,7 +24,6 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -83,7 +82,7 @@ public:
     // A film that a wish::RunCommand was to open: what follows in the answer is about it, and waits for this.
     void asked_film_opened(Film const& film);
     void asked_film_did_not_open(Path const& film);
-    void film_moved(Path to) { history_.film_moved(std::move(to)); } // the open one, by the user
+    void film_moved(Path const& to); // the open one, by the user
     // Any film, or a folder with films: what is stored of their conversations goes with them.
     void follow_move(Path const& from, Path const& to) {
         history_.follow_move(from, to);
@@ -130,6 +129,11 @@ private:
     struct WaitingMessage { // for the film that is being opened
         Composer typed;
         std::vector<RowId> rows;
+        std::optional<Path> film;
+    };
+    struct Unanswered { // a question that belongs to the conversation of its film
+        Composer typed;
+        std::optional<Path> film; // none: it was about no film, and fits any
     };
     // What an answer's next action is about: the film that the question was sent with, until the answer opens another.
     struct OpenFilm {
@@ -168,7 +172,9 @@ private:
     void finish_turn(std::optional<TurnOutcome> outcome); // none: it was stopped, or its worker died
     void show_error_of_choice(std::string text);
     void show_failure(core::chat::session::SessionError const& error);
-    void give_back(Composer typed);
+    void give_back(Unanswered question);
+    void offer_unanswered();
+    [[nodiscard]] bool is_of_open_film(Unanswered const& question) const;
     [[nodiscard]] PlayerState state_for(Film const& film) const;
     void keep_conversation();
     void keep_open_question();
@@ -214,7 +220,7 @@ private:
         std::make_shared<core::chat::session::ChatSession>();
     std::optional<RunningTurn> running_;
     std::optional<WaitingMessage> waiting_;
-    std::deque<Composer> unanswered_; // each comes back once the composer is free
+    std::vector<Unanswered> unanswered_; // each comes back once the composer is free
     std::optional<FinishedAnswer> finished_;
     std::optional<Capture> capture_;
     std::vector<core::chat::perception::MeasuredSpans> measured_; // the newest of each kind

@@ -3,6 +3,7 @@
 #include "app/session/chat_view.h"
 
 #include "core/base/log.h"
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/i18n.h"
@@ -49,6 +50,10 @@ chat::prompt::PromptContext prompt_of(PlayerState const& player, Companions::Fol
     return prompt;
 }
 
+std::optional<std::filesystem::path> path_of(Film const& film) {
+    return film ? std::optional(film->path()) : std::nullopt;
+}
+
 std::vector<providers::ChatImage> pictures_of(Composer const& message) {
     std::vector<providers::ChatImage> pictures;
     std::ranges::transform(message.images, std::back_inserter(pictures), &ComposerImage::image);
@@ -89,10 +94,7 @@ bool was_stopped(SessionError const& error) {
 bool ChatView::submit_input() {
     if (!submit(composer)) return false;
     composer = {};
-    if (!unanswered_.empty()) {
-        composer = std::move(unanswered_.front());
-        unanswered_.pop_front();
-    }
+    offer_unanswered();
     return true;
 }
 
@@ -110,7 +112,7 @@ bool ChatView::submit(Composer message) {
         rows_.append(RowKind::User, question_text(core::text::trim(message.text), message.images.size()));
     if (player_.changing) {
         auto const note = rows_.append(RowKind::Note, std::string(tr("Chat.VideoOpening")));
-        waiting_ = WaitingMessage{.typed = std::move(message), .rows = {row, note}};
+        waiting_ = WaitingMessage{.typed = std::move(message), .rows = {row, note}, .film = player_.next};
         return true;
     }
     start_turn({.text = std::string(core::text::trim(message.text)),
@@ -133,10 +135,11 @@ std::optional<ProviderChoice> ChatView::provider_or_reason() {
 
 void ChatView::start_waiting_message() {
     if (!waiting_ || player_.opening || history_.history_pending() || !idle()) return;
-    auto [typed, rows] = *std::exchange(waiting_, std::nullopt);
-    if (!player_.film) { // it did not open, and nothing else is what the question was about
+    auto [typed, rows, film] = *std::exchange(waiting_, std::nullopt);
+    bool const is_there = player_.film && (!film || core::path_parts::same(*film, player_.film->path()));
+    if (!is_there) { // nothing else is what the question was about
         std::ranges::for_each(rows, [this](RowId row) { rows_.erase(row); });
-        return give_back(std::move(typed));
+        return give_back({std::move(typed), {}});
     }
     start_turn({.text = std::string(core::text::trim(typed.text)),
                 .images = pictures_of(typed),
@@ -146,7 +149,7 @@ void ChatView::start_waiting_message() {
 
 void ChatView::start_turn(Question question) {
     auto provider = provider_or_reason();
-    if (!provider) return give_back(std::move(question.typed));
+    if (!provider) return give_back({std::move(question.typed), path_of(question.player.film)});
     auto const& entry = *provider->entry;
     auto const& film = question.player.film;
     bool const is_elsewhere = film && !core::player::same_film(film.get(), player_.film.get());
@@ -214,7 +217,7 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
         show_failure(outcome.error());
         // Who stops an answer has read enough of it.
         if (!was_stopped(outcome.error()) || turn.answer.said_nothing())
-            give_back(std::move(turn.question.typed));
+            give_back({std::move(turn.question.typed), path_of(turn.question.player.film)});
         return;
     }
     logger.info("chat: answer received ({} chars)", core::text::count_characters(outcome->text));
@@ -270,13 +273,25 @@ void ChatView::show_error_of_choice(std::string text) {
     rows_.find(rows_.last())->offers_settings = true;
 }
 
-// A message that nobody answered can be sent again. Where the user has begun another, that one goes first.
-void ChatView::give_back(Composer typed) {
-    if (typed.empty()) return;
-    if (composer.empty())
-        composer = std::move(typed);
-    else
-        unanswered_.push_back(std::move(typed));
+// A message that nobody answered can be sent again. Where the user has begun another, that one goes first; where
+// they look at another film, it waits until its own is open.
+void ChatView::give_back(Unanswered question) {
+    if (question.typed.empty()) return;
+    unanswered_.push_back(std::move(question));
+    offer_unanswered();
+}
+
+void ChatView::offer_unanswered() {
+    if (!composer.empty()) return;
+    auto const first = std::ranges::find_if(
+        unanswered_, [this](Unanswered const& question) { return is_of_open_film(question); });
+    if (first == unanswered_.end()) return;
+    composer = std::move(first->typed);
+    unanswered_.erase(first);
+}
+
+bool ChatView::is_of_open_film(Unanswered const& question) const {
+    return !question.film || (player_.film && core::path_parts::same(*question.film, player_.film->path()));
 }
 
 // The question and the answer, as the model remembers them.
