@@ -35,8 +35,8 @@ ChatRow row_of(StoredMessage const& message) {
     if (message.role == StoredRole::Action) return new_row(RowKind::ActionNote, message.text);
     if (message.text.starts_with(core::chat::prompt::captured_frame_text))
         return new_row(RowKind::Note, std::string(tr("Chat.FrameCaptured")));
-    if (core::jobs::retry::asks_again(message.text))
-        return new_row(RowKind::Note, with_folded_details(message.text));
+    if (core::jobs::retry::asks_again(message.text)) // people were told by the card
+        return new_row(RowKind::Note, "");
     // Of pictures only the marks are kept that there were some.
     constexpr std::string_view mark = "[image jointe]";
     std::string_view text = core::text::trim_end(message.text);

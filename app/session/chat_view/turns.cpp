@@ -318,7 +318,6 @@ void ChatView::start_retry() {
     if (!idle() || waiting_) return;
     auto retry = cards_.take_retry();
     if (!retry) return;
-    rows_.append(RowKind::Note, with_folded_details(retry->text));
     auto const* const card = cards_.find(retry->card);
     if (card) start_turn({.text = retry->text, .player = state_for(card->film), .retry = std::move(retry)});
 }
