@@ -35,8 +35,8 @@ ChatRow row_of(StoredMessage const& message) {
     if (message.role == StoredRole::Action) return new_row(RowKind::ActionNote, message.text);
     if (message.text.starts_with(core::chat::prompt::captured_frame_text))
         return new_row(RowKind::Note, std::string(tr("Chat.FrameCaptured")));
-    if (core::jobs::retry::asks_again(message.text))
-        return new_row(RowKind::Note, with_folded_details(message.text));
+    if (core::jobs::retry::asks_again(message.text)) // people were told by the card
+        return new_row(RowKind::Note, "");
     // Of pictures only the marks are kept that there were some.
     constexpr std::string_view mark = "[image jointe]";
     std::string_view text = core::text::trim_end(message.text);
@@ -200,6 +200,7 @@ void ChatView::replace_with_history(StoredMessages const& messages, bool keep_fa
     std::vector<core::providers::ChatMessage> said;
     std::ranges::transform(messages, std::back_inserter(said), message_of);
     session_->restore_messages(std::move(said));
+    offer_unanswered();
 }
 
 void ChatView::start_afresh() {
@@ -229,7 +230,8 @@ bool ChatView::clear_conversation() {
     start_afresh();
     history_.clear();
     search.close();
-    if (auto waiting = std::exchange(waiting_, std::nullopt)) give_back(std::move(waiting->typed));
+    std::erase_if(unanswered_, [this](Unanswered const& question) { return is_of_open_film(question); });
+    if (auto waiting = std::exchange(waiting_, std::nullopt)) give_back({std::move(waiting->typed), {}});
     return true;
 }
 
@@ -238,6 +240,12 @@ bool ChatView::read_conversation_again() {
     start_afresh();
     history_.read_again();
     return true;
+}
+
+void ChatView::film_moved(Path const& to) {
+    for (auto& question : unanswered_)
+        if (question.film && is_of_open_film(question)) question.film = to;
+    history_.film_moved(to);
 }
 
 void ChatView::post_note_for_video(Path const& film, std::string note) {

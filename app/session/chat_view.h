@@ -24,13 +24,13 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <filesystem>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 namespace AiSelkwin::session {
@@ -79,8 +79,10 @@ public:
     // the conversation that asked for it is no longer shown.
     bool report_action_outcome(RowId asked_by, std::string_view name,
                                core::chat::ActionOutcome const& outcome);
-    void film_did_not_open(Path const& film) { history_.carrying_failed(film); } // that a command asked for
-    void film_moved(Path to) { history_.film_moved(std::move(to)); }             // the open one, by the user
+    // A film that a wish::RunCommand was to open: what follows in the answer is about it, and waits for this.
+    void asked_film_opened(Film const& film);
+    void asked_film_did_not_open(Path const& film);
+    void film_moved(Path const& to); // the open one, by the user
     // Any film, or a folder with films: what is stored of their conversations goes with them.
     void follow_move(Path const& from, Path const& to) {
         history_.follow_move(from, to);
@@ -127,16 +129,33 @@ private:
     struct WaitingMessage { // for the film that is being opened
         Composer typed;
         std::vector<RowId> rows;
+        std::optional<Path> film;
+    };
+    struct Unanswered { // a question that belongs to the conversation of its film
+        Composer typed;
+        std::optional<Path> film; // none: it was about no film, and fits any
+    };
+    // What an answer's next action is about: the film that the question was sent with, until the answer opens another.
+    struct OpenFilm {
+        Film film;
+    };
+    struct ComingFilm { // they wait for it
+        Path film;
+    };
+    struct NoFilm { // they are refused
+        std::string why;
     };
     struct FinishedAnswer { // whose actions are carried out, one after the other
         core::chat::parser::ParsedReply reply;
-        Film film;   // for which they were proposed
+        Film asked_about;
+        std::variant<OpenFilm, ComingFilm, NoFilm> subject;
         RowId under; // the next outcome, or card
         bool of_capture;
         std::size_t next = 0;
         std::optional<core::Duration> position{}; // where its own commands have led the player
         std::size_t captures = 0;
-        bool waiting = false; // for the folder, or for the next card
+        std::size_t refused = 0; // since they are about a film that is not open
+        bool waiting = false;    // for the folder, or for the next card
         bool left_preview = false;
     };
     struct Capture {
@@ -153,7 +172,10 @@ private:
     void finish_turn(std::optional<TurnOutcome> outcome); // none: it was stopped, or its worker died
     void show_error_of_choice(std::string text);
     void show_failure(core::chat::session::SessionError const& error);
-    void give_back(Composer typed);
+    void give_back(Unanswered question);
+    void offer_unanswered();
+    [[nodiscard]] bool is_of_open_film(Unanswered const& question) const;
+    [[nodiscard]] PlayerState state_for(Film const& film) const;
     void keep_conversation();
     void keep_open_question();
     void finish_retry(TurnAnswer answer, RetryRequest const& retry);
@@ -162,12 +184,14 @@ private:
 
     // What an answer does at once: chat_view/actions.cpp
     void carry_out_actions(Wishes& wishes);
-    void refuse_for_other_film(Wishes& wishes);
+    [[nodiscard]] std::optional<std::string> reason_to_refuse() const;
+    void refuse(core::chat::ParsedAction const& action, std::string reason);
     void carry_out(core::chat::parser::AcceptedAction action, Wishes& wishes);
     void run_command(core::chat::AppCommand action, std::vector<Path> const& paths, Wishes& wishes);
     void refresh_directory();
     void tell_outcome(std::string_view name, core::chat::ActionOutcome const& outcome);
-    void end_actions();
+    void take_frames();
+    void end_actions(Wishes& wishes);
 
     // Frames for the model and the composer: chat_view/pictures.cpp
     void start_capture(bool for_model, core::Duration position);
@@ -196,7 +220,7 @@ private:
         std::make_shared<core::chat::session::ChatSession>();
     std::optional<RunningTurn> running_;
     std::optional<WaitingMessage> waiting_;
-    std::deque<Composer> unanswered_; // each comes back once the composer is free
+    std::vector<Unanswered> unanswered_; // each comes back once the composer is free
     std::optional<FinishedAnswer> finished_;
     std::optional<Capture> capture_;
     std::vector<core::chat::perception::MeasuredSpans> measured_; // the newest of each kind

@@ -19,11 +19,6 @@ ChatRow new_row(RowKind kind, std::string text) {
     return {.id = next_id(), .kind = kind, .text = std::move(text)};
 }
 
-std::string with_folded_details(std::string const& text) {
-    auto const end = text.find('\n');
-    return end == text.npos ? text : text.substr(0, end) + "\n```" + text.substr(end) + "\n```";
-}
-
 RowId Rows::append(RowKind kind, std::string text) {
     return rows_.emplace_back(new_row(kind, std::move(text))).id;
 }

@@ -47,8 +47,4 @@ private:
 
 ChatRow new_row(RowKind kind, std::string text);
 
-// The first line says what happened. What else the model is told, mostly ffmpeg's log, stands in a block that
-// people open if they care.
-std::string with_folded_details(std::string const& text);
-
 } // namespace AiSelkwin::session

@@ -4,6 +4,7 @@
 #include "core/base/text.h"
 #include "core/files.h"
 #include "core/paths.h"
+#include "core/unfinished.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -16,7 +17,7 @@ namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::files"};
 
-// None for what the browser does not show.
+// None for what the browser does not show, such as a file that is still being written.
 std::optional<BrowserEntry> entry_of(fs::path const& path) {
     auto const name = path.filename().native();
     struct stat status {};
@@ -24,7 +25,7 @@ std::optional<BrowserEntry> entry_of(fs::path const& path) {
     BrowserEntry entry{.name = text::with_replacements(name), .path = path};
     if (S_ISREG(status.st_mode)) {
         auto const* const row = media::extensions::lookup_row(name);
-        if (!row) return std::nullopt;
+        if (!row || unfinished::is_being_written(name)) return std::nullopt;
         entry.kind = row->kind;
         entry.size = static_cast<std::uint64_t>(status.st_size);
     } else if (!S_ISDIR(status.st_mode)) {

@@ -101,9 +101,12 @@ private:
     // A disk that knows no modes or dates still takes the copy.
     std::expected<void, IoError> finish(platform::Descriptor const& copy, struct stat const& original) {
         struct stat made {};
-        // What a folder hands on to all that comes into it is up to the place, not to the original.
-        if (fstat(copy.get(), &made) == 0)
-            (void)fchmod(copy.get(), (original.st_mode & 0777) | (made.st_mode & S_ISGID));
+        if (fstat(copy.get(), &made) == 0) {
+            // What a folder hands on to all that comes into it is up to the place, not to the original. And its owner may
+            // put things into it, also when it comes from a disk to which nobody can write.
+            mode_t const of_folder = S_ISDIR(made.st_mode) ? (made.st_mode & S_ISGID) | S_IWUSR : 0;
+            (void)fchmod(copy.get(), (original.st_mode & 0777) | of_folder);
+        }
         if (purpose_ == Purpose::Copy) return {};
         std::array const dates{original.st_atim, original.st_mtim};
         (void)futimens(copy.get(), dates.data());

@@ -9,6 +9,7 @@
 #include "core/files.h"
 #include "core/jobs/fitting.h"
 #include "core/safety.h"
+#include "core/unfinished.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -51,12 +52,15 @@ bool matches(std::string_view pattern, std::string_view name) {
     return pattern.find_first_not_of('*', p) == std::string_view::npos;
 }
 
+// What another work is still writing is no film yet.
 std::vector<std::string> file_names(fs::path const& folder) {
     std::vector<std::string> names;
     std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (files::is_plain_file(entry->path()))
-            names.push_back(path_parts::display(entry->path().filename()));
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        auto const name = entry->path().filename();
+        if (files::is_plain_file(entry->path()) && !unfinished::is_being_written(name.native()))
+            names.push_back(path_parts::display(name));
+    }
     std::ranges::sort(names);
     return names;
 }

@@ -14,7 +14,9 @@
 #include <cerrno>
 #include <chrono>
 #include <fmt/format.h>
+#include <iterator>
 #include <nlohmann/json.hpp>
+#include <set>
 #include <string_view>
 #include <sys/stat.h>
 #include <thread>
@@ -227,11 +229,12 @@ std::expected<Entry, IoError> UndoJournal::append_to(Id previous, Entry entry,
         if (std::ranges::none_of(last.inputs,
                                  [&](auto const& known) { return path_parts::same(known, input); }))
             last.inputs.push_back(std::move(input));
-    for (auto& file : entry.created) { // made again by the same batch: its latest state counts
-        std::erase_if(last.created,
-                      [&](auto const& known) { return path_parts::same(known.path, file.path); });
-        last.created.push_back(std::move(file));
-    }
+    std::set<fs::path> made_again; // by the same batch: their latest state counts
+    for (auto const& file : entry.created)
+        made_again.insert(path_parts::folded(file.path));
+    std::erase_if(last.created,
+                  [&](auto const& known) { return made_again.contains(path_parts::folded(known.path)); });
+    std::ranges::move(entry.created, std::back_inserter(last.created));
     Entry merged = last;
     TRY(write(*std::move(entries)));
     return merged;

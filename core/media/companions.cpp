@@ -3,6 +3,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/unfinished.h"
 
 #include <algorithm>
 
@@ -40,7 +41,8 @@ std::expected<std::vector<std::string>, files::IoError> list_media(fs::path cons
     std::vector<std::string> names;
     fs::directory_iterator entry(folder, error);
     for (; !error && entry != fs::directory_iterator(); entry.increment(error))
-        if (is_media(entry->path()) && files::is_plain_file(entry->path())) // it may be gone by now
+        if (is_media(entry->path()) && files::is_plain_file(entry->path()) && // it may be gone by now
+            !unfinished::is_being_written(entry->path().filename().native()))
             names.push_back(path_parts::display(entry->path().filename()));
     if (error) return std::unexpected(platform::SystemError{error.value()});
     std::ranges::sort(names);

@@ -60,7 +60,8 @@ std::expected<void, TrashError> move_to_trash(fs::path const& path) {
                                                                  g_object_unref);
     GError* error = nullptr;
     if (g_file_trash(file.get(), nullptr, &error)) return {};
-    TrashError result{error->message};
+    TrashError result{.detail = error->message,
+                      .there_is_none = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_NOT_SUPPORTED) != 0};
     g_error_free(error);
     return std::unexpected(std::move(result));
 }

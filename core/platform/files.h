@@ -23,6 +23,7 @@ namespace fs = std::filesystem;
 
 struct TrashError {
     std::string detail;
+    bool there_is_none = false; // for files at this place; otherwise it may take the file another time
 };
 [[nodiscard]] std::expected<void, TrashError> move_to_trash(fs::path const& path);
 

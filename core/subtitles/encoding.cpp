@@ -165,6 +165,20 @@ std::optional<std::string> certain_name(std::string_view bytes) {
     return ucsdet_getName(match, &error);
 }
 
+// Whether the text holds one of the Polish letters that ISO-8859-2 has where windows-1250 has signs. In subtitles such a
+// sign stands alone or beside a word ("¶ music ¶"), so it is a letter only between two others.
+bool has_polish_iso_letter(std::string_view bytes) {
+    auto const is_letter = [](char byte) { // in both encodings
+        return text::is_ascii_letter(byte) || static_cast<unsigned char>(byte) >= 0xC0 ||
+               std::string_view("\xA3\xAF\xB3\xBF").contains(byte);
+    };
+    constexpr std::string_view letters_or_signs = "\xA1\xA6\xAC\xB1\xB6";
+    for (auto at = bytes.find_first_of(letters_or_signs, 1); at < bytes.size() - 1;
+         at = bytes.find_first_of(letters_or_signs, at + 1))
+        if (is_letter(bytes[at - 1]) && is_letter(bytes[at + 1])) return true;
+    return false;
+}
+
 // Detectors name the ISO encodings for text that Windows wrote: the letters are much the same, but between
 // 0x80 and 0x9F, where Windows has quotes, dashes and more letters, ISO has only control characters.
 std::string_view meant_by(std::string_view name, std::string_view bytes) {
@@ -177,8 +191,8 @@ std::string_view meant_by(std::string_view name, std::string_view bytes) {
     if (std::ranges::none_of(bytes, [](char byte) { return (byte & 0xE0) == 0x80; })) {
         // Here it is the other way round: in Windows' encoding these would be signs, in ISO's they are the
         // Polish letters that the two have at different places.
-        bool const has_iso_letters = bytes.find_first_of("\xA1\xA6\xAC\xB1\xB6") != bytes.npos;
-        return has_iso_letters && text::ascii_lower(name) == "windows-1250" ? "iso-8859-2" : name;
+        bool const is_windows = text::ascii_lower(name) == "windows-1250";
+        return is_windows && has_polish_iso_letter(bytes) ? "iso-8859-2" : name;
     }
     auto const* const found =
         std::ranges::find(windows_names, name, [](auto const& pair) { return pair.first; });

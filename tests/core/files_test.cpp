@@ -105,6 +105,7 @@ TEST(FileBrowser, ListsFoldersThenMediaByName) {
     for (auto const* name :
          {"b.MP4", "A.mp4", "a.mp4", "notes.txt", "x.doc", ".cache.mp4", "sub.doc/file.mp4"})
         folder.file(path / name, "12345");
+    folder.file(path / fmt::format("cut.part-{}-0.mp4", getpid()), "by a work that goes on");
     fs::create_symlink("A.mp4", path / "link.mp4");
     ASSERT_EQ(mkfifo((path / "pipe.mp4").c_str(), 0600), 0);
 
@@ -196,7 +197,8 @@ TEST(Copying, ShowsNobodyWhatWasPrivate) {
         ASSERT_EQ(chmod(clip.c_str(), mode), 0);
         ASSERT_EQ(chmod(clips.c_str(), mode | 0500), 0);
         auto const copies = files::copy_into_folder(clips, folder.path()).value();
-        EXPECT_EQ(static_cast<mode_t>(fs::status(copies).permissions()), mode | 0500);
+        // From a data DVD nothing comes with the right to write, but people want to put things beside their copies.
+        EXPECT_EQ(static_cast<mode_t>(fs::status(copies).permissions()), mode | 0700);
         EXPECT_EQ(static_cast<mode_t>(fs::status(copies / "clip.mp4").permissions()), mode);
     }
 }

@@ -5,6 +5,7 @@
 #include "app/session/navigation.h"
 
 #include "core/base/log.h"
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
 #include "core/jobs/checks.h"
@@ -18,6 +19,7 @@ namespace AiSelkwin::session {
 namespace {
 
 namespace chat = core::chat;
+namespace path_parts = core::path_parts;
 using chat::ActionOutcome;
 using core::i18n::tr;
 using core::i18n::tr_args;
@@ -39,6 +41,15 @@ bool fits_any_film(chat::ParsedAction const& action) {
     return command && !plays(command->command);
 }
 
+// In one folder, also where their links lead.
+bool lie_together(Film const& one, Film const& other) {
+    auto const same_folder = [](std::filesystem::path const& a, std::filesystem::path const& b) {
+        return path_parts::same(a.parent_path(), b.parent_path());
+    };
+    return one && same_folder(one->path(), other->path()) &&
+           same_folder(one->storage_key, other->storage_key);
+}
+
 bool is_outcome(ChatRow const& row) {
     return row.kind == RowKind::ActionNote || row.kind == RowKind::ActionFailed;
 }
@@ -54,25 +65,51 @@ void ChatView::carry_out_actions(Wishes& wishes) {
         if (!std::exchange(answer.left_preview, true)) wishes.push(wish::LeavePreview{});
         return;
     }
-    if (answer.next == 0) refuse_for_other_film(wishes);
-    while (!answer.waiting && answer.next < answer.reply.actions.size())
-        carry_out(std::move(answer.reply.actions[answer.next++]), wishes);
-    if (!answer.waiting) end_actions();
+    while (!answer.waiting && answer.next < answer.reply.actions.size()) {
+        auto& proposed = answer.reply.actions[answer.next];
+        bool const is_about_film = !fits_any_film(proposed.action);
+        if (is_about_film && std::holds_alternative<ComingFilm>(answer.subject)) return;
+        ++answer.next;
+        if (auto reason = is_about_film ? reason_to_refuse() : std::nullopt)
+            refuse(proposed.action, *std::move(reason));
+        else
+            carry_out(std::move(proposed), wishes);
+    }
+    if (!answer.waiting) end_actions(wishes);
 }
 
-void ChatView::refuse_for_other_film(Wishes& wishes) {
-    if (core::player::same_film(finished_->film.get(), player_.film.get())) return;
-    auto& actions = finished_->reply.actions;
-    auto const kept = std::ranges::stable_partition(
-        actions, [](auto const& proposed) { return fits_any_film(proposed.action); });
-    if (kept.empty()) return;
-    for (auto const& proposed : kept) {
-        auto const name = chat::spec_of(proposed.action).name;
-        logger.info("chat: action {} refused: the video changed since the turn was sent", name);
-        tell_outcome(name, {.text = std::string(tr("Card.VideoChanged"))});
-    }
-    wishes.push(wish::Notify{tr_args("Chat.ActionsRefused", {std::to_string(kept.size())})});
-    actions.erase(kept.begin(), kept.end());
+// None when the next action is about the film that is open.
+std::optional<std::string> ChatView::reason_to_refuse() const {
+    if (auto const* const none = std::get_if<NoFilm>(&finished_->subject)) return none->why;
+    auto const* const meant = std::get_if<OpenFilm>(&finished_->subject);
+    if (meant && core::player::same_film(meant->film.get(), player_.film.get())) return std::nullopt;
+    return std::string(tr("Card.VideoChanged"));
+}
+
+void ChatView::refuse(chat::ParsedAction const& action, std::string reason) {
+    auto const name = chat::spec_of(action).name;
+    logger.info("chat: action {} refused: it is not about the video that is open", name);
+    tell_outcome(name, {.text = std::move(reason)});
+    ++finished_->refused;
+}
+
+// The model may go on with a film that lies where the question allowed it to look. Of any other it learns nothing
+// before the user writes again.
+void ChatView::asked_film_opened(Film const& film) {
+    auto const* const awaited = finished_ ? std::get_if<ComingFilm>(&finished_->subject) : nullptr;
+    if (!awaited || !path_parts::same(awaited->film, film->path())) return;
+    finished_->position.reset();
+    if (lie_together(finished_->asked_about, film))
+        finished_->subject = OpenFilm{film};
+    else
+        finished_->subject = NoFilm{std::string(tr("Action.VideoElsewhere"))};
+}
+
+void ChatView::asked_film_did_not_open(Path const& film) {
+    history_.carrying_failed(film);
+    auto const* const awaited = finished_ ? std::get_if<ComingFilm>(&finished_->subject) : nullptr;
+    if (awaited && path_parts::same(awaited->film, film))
+        finished_->subject = NoFilm{std::string(tr("Action.VideoDidNotOpen"))};
 }
 
 void ChatView::carry_out(chat::parser::AcceptedAction proposed, Wishes& wishes) {
@@ -103,8 +140,11 @@ void ChatView::run_command(chat::AppCommand action, std::vector<Path> const& pat
         chat::parser::run_ui_command(std::move(action.command), paths, [&](chat::UiCommand command) {
             auto const text = chat::text_of(command);
             bool const told_later = !plays(command);
-            if (auto const* const open = std::get_if<chat::OpenVideo>(&command); open && open->path)
+            if (auto const* const open = std::get_if<chat::OpenVideo>(&command); open && open->path) {
+                take_frames(); // of the film that goes
                 history_.carry_to(*open->path);
+                finished_->subject = ComingFilm{*open->path};
+            }
             wishes.push(wish::RunCommand{.command = std::move(command), .asked_by = finished_->under});
             return ActionOutcome{.done = true, .text = told_later ? "" : text};
         });
@@ -136,18 +176,27 @@ void ChatView::refresh_directory() {
         });
 }
 
-// Frames are taken when the player has obeyed, and what was refused is told last.
-void ChatView::end_actions() {
-    auto const captures = finished_->captures;
+// The frames that were asked for, now that the player has obeyed.
+void ChatView::take_frames() {
     auto const position = finished_->position.value_or(player_.position);
-    for (std::size_t i = 0; i < captures; ++i)
+    for (auto left = std::exchange(finished_->captures, 0); left > 0; --left)
         if (finished_->of_capture) {
             logger.info("chat: action capture_frame ignored inside a capture's turn");
             tell_outcome("capture_frame", {.text = "ignored: the frame was already captured for this turn"});
-        } else
+        } else if (auto reason = reason_to_refuse()) {
+            tell_outcome("capture_frame", {.text = *std::move(reason)});
+        } else {
             start_capture(true, position);
+        }
+}
+
+// What was refused is told last.
+void ChatView::end_actions(Wishes& wishes) {
+    take_frames();
     for (auto const& refused : finished_->reply.rejected)
         tell_outcome(refused.action.value_or("?"), {.text = chat::parser::text_of(refused.reason)});
+    if (finished_->refused > 0)
+        wishes.push(wish::Notify{tr_args("Chat.ActionsRefused", {std::to_string(finished_->refused)})});
     finished_.reset();
 }
 

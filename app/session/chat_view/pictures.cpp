@@ -77,11 +77,9 @@ void ChatView::send_capture() {
     if (!capture_ || !capture_->picture || !idle() || player_.opening) return;
     auto taken = std::exchange(capture_, std::nullopt).value();
     rows_.append(RowKind::Note, std::string(tr("Chat.FrameCaptured")));
-    auto player = player_;
-    player.film = std::move(taken.film);
     start_turn({.text = std::string(core::chat::prompt::captured_frame_text),
                 .images = {*std::move(taken.picture)},
-                .player = std::move(player),
+                .player = state_for(taken.film),
                 .of_capture = true});
 }
 

@@ -3,6 +3,7 @@
 #include "app/session/chat_view.h"
 
 #include "core/base/log.h"
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/i18n.h"
@@ -50,6 +51,10 @@ chat::prompt::PromptContext prompt_of(PlayerState const& player, Companions::Fol
     return prompt;
 }
 
+std::optional<std::filesystem::path> path_of(Film const& film) {
+    return film ? std::optional(film->path()) : std::nullopt;
+}
+
 std::vector<providers::ChatImage> pictures_of(Composer const& message) {
     std::vector<providers::ChatImage> pictures;
     std::ranges::transform(message.images, std::back_inserter(pictures), &ComposerImage::image);
@@ -90,10 +95,7 @@ bool was_stopped(SessionError const& error) {
 bool ChatView::submit_input() {
     if (!submit(composer)) return false;
     composer = {};
-    if (!unanswered_.empty()) {
-        composer = std::move(unanswered_.front());
-        unanswered_.pop_front();
-    }
+    offer_unanswered();
     return true;
 }
 
@@ -111,7 +113,7 @@ bool ChatView::submit(Composer message) {
         rows_.append(RowKind::User, question_text(core::text::trim(message.text), message.images.size()));
     if (player_.changing) {
         auto const note = rows_.append(RowKind::Note, std::string(tr("Chat.VideoOpening")));
-        waiting_ = WaitingMessage{.typed = std::move(message), .rows = {row, note}};
+        waiting_ = WaitingMessage{.typed = std::move(message), .rows = {row, note}, .film = player_.next};
         return true;
     }
     start_turn({.text = std::string(core::text::trim(message.text)),
@@ -134,10 +136,11 @@ std::optional<ProviderChoice> ChatView::provider_or_reason() {
 
 void ChatView::start_waiting_message() {
     if (!waiting_ || player_.opening || history_.history_pending() || !idle()) return;
-    auto [typed, rows] = *std::exchange(waiting_, std::nullopt);
-    if (!player_.film) { // it did not open, and nothing else is what the question was about
+    auto [typed, rows, film] = *std::exchange(waiting_, std::nullopt);
+    bool const is_there = player_.film && (!film || core::path_parts::same(*film, player_.film->path()));
+    if (!is_there) { // nothing else is what the question was about
         std::ranges::for_each(rows, [this](RowId row) { rows_.erase(row); });
-        return give_back(std::move(typed));
+        return give_back({std::move(typed), {}});
     }
     start_turn({.text = std::string(core::text::trim(typed.text)),
                 .images = pictures_of(typed),
@@ -147,8 +150,10 @@ void ChatView::start_waiting_message() {
 
 void ChatView::start_turn(Question question) {
     auto provider = provider_or_reason();
-    if (!provider) return give_back(std::move(question.typed));
+    if (!provider) return give_back({std::move(question.typed), path_of(question.player.film)});
     auto const& entry = *provider->entry;
+    auto const& film = question.player.film;
+    bool const is_elsewhere = film && !core::player::same_film(film.get(), player_.film.get());
     auto images = std::exchange(question.images, {});
     auto text = std::exchange(question.text, {});
     if (auto notice = core::vision::capture::vision_notice(entry.id, *provider->model, images))
@@ -158,9 +163,10 @@ void ChatView::start_turn(Question question) {
     TurnRequest request{.provider = *std::move(provider),
                         .text = std::move(text),
                         .images = std::move(images),
-                        .film = question.player.film,
+                        .film = film,
                         .ffmpeg = question.player.ffmpeg,
-                        .prompt = prompt_of(question.player, companions_.scan()),
+                        .prompt =
+                            prompt_of(question.player, is_elsewhere ? film->beside : companions_.scan()),
                         .prompt_tail = cards_.created_files_text(),
                         .speech = services_.choices().speech,
                         .services = services_.turns,
@@ -174,6 +180,12 @@ void ChatView::start_turn(Question question) {
         },
         [this](TurnEvent const& event) { take_event(event); },
         [this](std::optional<TurnOutcome> outcome) { finish_turn(std::move(outcome)); });
+}
+
+// What the model is told of the player. Of a film that another has taken the place of, these are its own facts alone.
+PlayerState ChatView::state_for(Film const& film) const {
+    if (core::player::same_film(film.get(), player_.film.get())) return player_;
+    return {.film = film, .ffmpeg = player_.ffmpeg, .display_gpu = player_.display_gpu};
 }
 
 void ChatView::stop() {
@@ -206,7 +218,7 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
         show_failure(outcome.error());
         // Who stops an answer has read enough of it.
         if (!was_stopped(outcome.error()) || turn.answer.said_nothing())
-            give_back(std::move(turn.question.typed));
+            give_back({std::move(turn.question.typed), path_of(turn.question.player.film)});
         return;
     }
     logger.info("chat: answer received ({} chars)", core::text::count_characters(outcome->text));
@@ -227,7 +239,8 @@ void ChatView::finish_turn(std::optional<TurnOutcome> finished) {
     keep_conversation();
     if (turn.question.retry) return finish_retry(*std::move(outcome), *turn.question.retry);
     finished_ = FinishedAnswer{.reply = std::move(outcome->reply),
-                               .film = std::move(turn.question.player.film),
+                               .asked_about = turn.question.player.film,
+                               .subject = OpenFilm{turn.question.player.film},
                                .under = under,
                                .of_capture = turn.question.of_capture};
 }
@@ -261,13 +274,25 @@ void ChatView::show_error_of_choice(std::string text) {
     rows_.find(rows_.last())->offers_settings = true;
 }
 
-// A message that nobody answered can be sent again. Where the user has begun another, that one goes first.
-void ChatView::give_back(Composer typed) {
-    if (typed.empty()) return;
-    if (composer.empty())
-        composer = std::move(typed);
-    else
-        unanswered_.push_back(std::move(typed));
+// A message that nobody answered can be sent again. Where the user has begun another, that one goes first; where
+// they look at another film, it waits until its own is open.
+void ChatView::give_back(Unanswered question) {
+    if (question.typed.empty()) return;
+    unanswered_.push_back(std::move(question));
+    offer_unanswered();
+}
+
+void ChatView::offer_unanswered() {
+    if (!composer.empty()) return;
+    auto const first = std::ranges::find_if(
+        unanswered_, [this](Unanswered const& question) { return is_of_open_film(question); });
+    if (first == unanswered_.end()) return;
+    composer = std::move(first->typed);
+    unanswered_.erase(first);
+}
+
+bool ChatView::is_of_open_film(Unanswered const& question) const {
+    return !question.film || (player_.film && core::path_parts::same(*question.film, player_.film->path()));
 }
 
 // The question and the answer, as the model remembers them.
@@ -294,12 +319,8 @@ void ChatView::start_retry() {
     if (!idle() || waiting_) return;
     auto retry = cards_.take_retry();
     if (!retry) return;
-    rows_.append(RowKind::Note, with_folded_details(retry->text));
-    auto player = player_;
     auto const* const card = cards_.find(retry->card);
-    if (card && !core::player::same_film(card->film.get(), player.film.get()))
-        player = {.film = card->film, .ffmpeg = player.ffmpeg, .display_gpu = player.display_gpu};
-    start_turn({.text = retry->text, .player = std::move(player), .retry = std::move(retry)});
+    if (card) start_turn({.text = retry->text, .player = state_for(card->film), .retry = std::move(retry)});
 }
 
 // What corrects the command becomes a card like the one that failed. Nothing else is carried out.

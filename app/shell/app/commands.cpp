@@ -153,9 +153,11 @@ void App::answer_asked_video() {
 
 void App::finish_asked_video(chat::ActionOutcome const& outcome) {
     auto const asked = *std::exchange(asked_video_, std::nullopt);
-    if (!outcome.done) {
+    if (outcome.done) {
+        chat_.asked_film_opened(player_.working_film());
+    } else {
         logger.info("chat: action open_video failed: {}", path_parts::display(asked.path));
-        chat_.film_did_not_open(asked.path);
+        chat_.asked_film_did_not_open(asked.path);
     }
     for (auto const asked_by : asked.asked_by)
         tell(asked_by, outcome.done ? any_command : "open_video", outcome);

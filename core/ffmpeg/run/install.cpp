@@ -32,20 +32,41 @@ std::expected<void, RunError> install_new(fs::path const& finished, fs::path con
     return io_failure(moved.error());
 }
 
-// Restored from the trash, it appears under this name beside the new file.
-std::expected<fs::path, RunError> set_aside(fs::path const& output, Moves const& moves) {
+// The earlier file, while and after the new one gets its name.
+struct SetAside {
+    fs::path path;       // restored from the trash, it appears there, beside the new file
+    bool is_second_name; // it has its first one, too, which therefore is never without a file
+};
+
+std::expected<SetAside, RunError> set_aside(fs::path const& output, Moves const& moves) {
     auto const stem = path_parts::stem(output).value_or("");
     auto const extension = path_parts::extension(output);
     for (int attempt = 1; attempt < 1000; ++attempt) {
         auto ending = attempt == 1 ? std::string(".old") : fmt::format(".old-{}", attempt);
         if (extension) ending += "." + *extension;
-        auto const aside = path_parts::with_file_name(
+        auto aside = path_parts::with_file_name(
             output, std::string(text::first_bytes(stem, 255 - ending.size())) + ending);
-        auto const moved = moves.no_replace(output, aside);
-        if (moved) return aside;
+        auto const named = moves.second_name(output, aside);
+        if (named) return SetAside{std::move(aside), true};
+        if (named.error().code == EEXIST) continue;
+        auto const moved = moves.no_replace(output, aside); // the disk has no hard links
+        if (moved) return SetAside{std::move(aside), false};
         if (moved.error().code != EEXIST) return io_failure(moved.error());
     }
     return io_failure(EEXIST, "no free name to set the old output aside");
+}
+
+// Where there is a trash, nothing is deleted for good because it is full or busy just now.
+void throw_away(fs::path const& replaced, Moves const& moves) {
+    auto const thrown = moves.to_trash(replaced);
+    if (thrown) return;
+    std::error_code error;
+    if (!thrown.error().there_is_none)
+        logger.warn("the trash did not take the replaced output ({}), it stays as {}", thrown.error().detail,
+                    path_parts::display(replaced));
+    else if (!fs::remove(replaced, error))
+        logger.warn("could not remove the replaced output {}: {}", path_parts::display(replaced),
+                    error.message());
 }
 
 std::expected<void, RunError> install_replacing(fs::path const& finished, fs::path const& output,
@@ -58,21 +79,24 @@ std::expected<void, RunError> install_replacing(fs::path const& finished, fs::pa
     if (fs::symlink_status(output, error).type() != fs::file_type::regular) return replace();
     // The earlier file goes only once the new one is on the disk.
     if (auto const flushed = platform::flush_to_disk(finished); !flushed) return io_failure(flushed.error());
-    auto const aside = set_aside(output, moves);
-    if (!aside) return replace();
+    auto const earlier = set_aside(output, moves);
+    if (!earlier) return replace();
     auto const moved = moves.replacing(finished, output);
     if (moved) {
-        if (!moves.to_trash(*aside) && !fs::remove(*aside, error))
-            logger.warn("could not remove the replaced output {}: {}", path_parts::display(*aside),
-                        error.message());
+        throw_away(earlier->path, moves);
         return {};
     }
-    auto const restored = moves.no_replace(*aside, output);
+    if (earlier->is_second_name) {
+        fs::remove(earlier->path, error);
+        return io_failure(moved.error());
+    }
+    auto const restored = moves.no_replace(earlier->path, output);
     if (restored) return io_failure(moved.error());
-    logger.error("could not restore {} from {}: {}", path_parts::display(output), path_parts::display(*aside),
+    auto const kept_at = path_parts::display(earlier->path);
+    logger.error("could not restore {} from {}: {}", path_parts::display(output), kept_at,
                  restored.error().text());
-    return io_failure(moved.error().code, fmt::format("{}; old output kept at {}", moved.error().text(),
-                                                      path_parts::display(*aside)));
+    return io_failure(moved.error().code,
+                      fmt::format("{}; old output kept at {}", moved.error().text(), kept_at));
 }
 
 } // namespace

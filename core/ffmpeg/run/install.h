@@ -16,9 +16,15 @@ struct Moves {
                                                                           std::filesystem::path const& to)>;
     Move no_replace = platform::move_no_replace;
     Move replacing = platform::move_replacing;
-    std::function<bool(std::filesystem::path const&)> to_trash = [](auto const& path) {
-        return platform::move_to_trash(path).has_value();
+    // A hard link: EEXIST when the name is taken, another error where the disk has none.
+    Move second_name = [](auto const& file, auto const& name) -> std::expected<void, platform::SystemError> {
+        std::error_code error;
+        std::filesystem::create_hard_link(file, name, error);
+        if (error) return std::unexpected(platform::SystemError{error.value()});
+        return {};
     };
+    std::function<std::expected<void, platform::TrashError>(std::filesystem::path const&)> to_trash =
+        platform::move_to_trash;
 };
 
 // After a failure the finished file is still where it was.

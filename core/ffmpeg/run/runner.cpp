@@ -123,7 +123,7 @@ std::expected<Finished, RunError> follow(process::Child child, Clock::time_point
         if (on_progress) on_progress(report.update);
     };
     std::optional<platform::Ending> ending;
-    DiskWatch disk(output);
+    DiskWatch disk(output.path);
     try {
         while (!(ending = child.try_wait())) {
             auto const report = reports.receive_for(look_at_child, cancel);

@@ -44,6 +44,10 @@ bool tells_of_unfinished_file(std::string_view line) {
     return line.starts_with("Error writing trailer") || line.starts_with("Error closing file");
 }
 
+fs::path folder_of(TempOutput const& output) {
+    return output.kind == TempOutput::Kind::File ? output.path.parent_path() : output.path;
+}
+
 // Of a series only its first: the others were begun for a packet that was there.
 std::optional<fs::path> first_file(TempOutput const& output) {
     if (output.kind == TempOutput::Kind::File) return output.path;
@@ -87,6 +91,10 @@ std::optional<std::string> output_fault(TempOutput const& output, fs::path const
                                         std::span<std::string const> error_lines) {
     auto const unfinished = std::ranges::find_if(error_lines, tells_of_unfinished_file);
     if (unfinished != error_lines.end()) return *unfinished;
+    std::error_code error;
+    if (auto const folder = folder_of(output);
+        !fs::is_directory(fs::status(folder, error))) // its disk was pulled
+        return path_parts::display(folder) + ": Input/output error";
     auto const file = first_file(output);
     auto const ffprobe = path_parts::parent(ffmpeg).value_or("") / executable_name(ExecutableRole::Ffprobe);
     if (!file || size_of(*file) == 0 || !probe::holds_packet(ffprobe, *file).value_or(true))
@@ -94,16 +102,14 @@ std::optional<std::string> output_fault(TempOutput const& output, fs::path const
     return std::nullopt;
 }
 
+// The disk is asked what is left, not the output what it takes: of a hundred thousand pictures that would be slow.
 bool DiskWatch::is_filled() {
-    std::uint64_t written = 0;
-    if (output_.kind == TempOutput::Kind::File)
-        written = size_of(output_.path);
-    else
-        for (auto const& file : work_outputs(output_.path).value_or(std::vector<fs::path>()))
-            written += size_of(file);
-    auto const since_last = written - std::min(written, std::exchange(written_, written));
-    auto const free = platform::free_space(output_.path);
-    return free && *free < room_to_leave + since_last && *free + written >= room_to_leave;
+    auto const free = platform::free_space(place_);
+    if (!free) return false;
+    auto const before = std::exchange(free_, *free).value_or(*free);
+    most_free_ = std::max(most_free_, *free);
+    auto const taken_since = before - std::min(before, *free);
+    return *free < room_to_leave + taken_since && most_free_ >= room_to_leave;
 }
 
 } // namespace aiselkwin_core::ffmpeg::run

@@ -42,14 +42,15 @@ std::optional<std::string> output_fault(TempOutput const& output, std::filesyste
 // Looks after the room on the disk of an output that grows.
 class DiskWatch {
 public:
-    explicit DiskWatch(TempOutput output) : output_(std::move(output)) {}
+    explicit DiskWatch(std::filesystem::path place) : place_(std::move(place)) {}
     // Whether the output would soon leave less than 64 MiB: as much as was written since the last look may be written
     // before the next one. What was short of room before stays ffmpeg's affair.
     [[nodiscard]] bool is_filled();
 
 private:
-    TempOutput output_;
-    std::uint64_t written_ = 0;
+    std::filesystem::path place_;
+    std::optional<std::uint64_t> free_; // at the last look
+    std::uint64_t most_free_ = 0;       // since the first
 };
 
 } // namespace aiselkwin_core::ffmpeg::run

@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "core/base/timecode.h"
 #include "core/files.h"
+#include "core/media/thumbs/private_file.h"
 
 #include <fmt/ranges.h>
 #include <fstream>
@@ -48,8 +49,9 @@ void write_details(std::filesystem::path const& path, Details const& details) {
     OrderedJson const record = {{"duration_ms", details.duration.milliseconds()},
                                 {"resolution", stored(details.resolution)},
                                 {"video_codec", stored(details.video_codec)}};
+    auto const begun = begin_private_file(path);
     std::ofstream file(path, std::ios::binary | std::ios::trunc);
-    if (!(file << json::to_text(record)).flush())
+    if (!begun || !(file << json::to_text(record)).flush())
         logger.debug("no details beside a picture: {}", std::generic_category().message(errno));
 }
 

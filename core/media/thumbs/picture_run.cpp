@@ -6,6 +6,7 @@
 #include "core/files.h"
 #include "core/media/square_pixels.h"
 #include "core/media/thumbs/cache.h"
+#include "core/media/thumbs/private_file.h"
 #include "core/platform/files.h"
 
 #include <cerrno>
@@ -58,6 +59,7 @@ std::expected<void, PictureError> make_picture(PictureRun const& run, fs::path c
     fs::create_directories(folder, error);
     if (error) return std::unexpected(process::SystemError{error.value()});
     files::Temporary const output(temporary_picture(folder, key));
+    TRY(begin_private_file(output.path()));
     auto child = TRY(process::spawn_child({.program = run.ffmpeg,
                                            .arguments = build_command(run, output.path()),
                                            .output = process::Stream::Null,
@@ -66,7 +68,7 @@ std::expected<void, PictureError> make_picture(PictureRun const& run, fs::path c
     auto const ending = child.wait_until(deadline, cancel); // when this is left, the child is ended
     if (!ending) return std::unexpected(TimedOut{});
     if (ending->signal()) return std::unexpected(KilledBySignal{});
-    if (!ending->success() || !fs::is_regular_file(output.path(), error)) {
+    if (!ending->success() || fs::is_empty(output.path(), error) || error) {
         if (auto const reason = reason_beside_the_film(run.video, folder)) return std::unexpected(*reason);
         return std::unexpected(FfmpegFailed{});
     }

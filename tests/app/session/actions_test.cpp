@@ -109,13 +109,64 @@ TEST(Actions, AreRefusedWhenAnotherFilmIsOpenByThen) {
     auto const refused = [](std::string_view name) {
         return tr_args("Chat.ActionFailed", {name, tr("Card.VideoChanged")});
     };
-    EXPECT_THAT(
-        bench.texts(),
-        ElementsAre("Do it", "Done.", refused("vlc_navigate"), refused("refresh_directory"),
-                    tr_args("Chat.ActionDone", {"vlc_navigate", tr_args("Action.VolumeSet", {"50"})})));
+    EXPECT_THAT(bench.texts(),
+                ElementsAre("Do it", "Done.", refused("vlc_navigate"),
+                            tr_args("Chat.ActionDone", {"vlc_navigate", tr_args("Action.VolumeSet", {"50"})}),
+                            refused("refresh_directory")));
     EXPECT_EQ(bench.wishes_of<wish::SetVolume>().size(), 1);
     EXPECT_EQ(bench.wishes_of<wish::RunCommand>().size(), 1);
     EXPECT_EQ(bench.wishes_of<wish::Notify>()[0].text, tr_args("Chat.ActionsRefused", {"2"}));
+}
+
+TEST(Actions, ThatFollowAnOpenedFilmAreAboutIt) {
+    struct {
+        std::string asked, opened; // none: it cannot be read
+        std::string_view refused;  // none: they are carried out
+    } const cases[] = {
+        {"next.mp4", "next.mp4", ""},
+        {"clip.mp4", "clip.mp4", ""},
+        {"private/party.mp4", "private/party.mp4", "Action.VideoElsewhere"},
+        {"link.mp4", "link.mp4", "Action.VideoElsewhere"},
+        {"next.mp4", "", "Action.VideoDidNotOpen"},
+        {"next.mp4", "other.mp4", "Action.VideoDidNotOpen"},
+    };
+    for (auto const& c : cases) {
+        SCOPED_TRACE(c.asked + " " + c.opened);
+        ChatBench bench;
+        for (auto const* const name : {"clip.mp4", "next.mp4", "other.mp4", "private/party.mp4"})
+            bench.folder.file(name);
+        std::filesystem::create_symlink("private/party.mp4", bench.folder.path() / "link.mp4");
+        auto const film_named = [&](std::string const& name) {
+            auto film = *bench.film(name);
+            film.storage_key = std::filesystem::canonical(film.path()).native();
+            return std::make_shared<core::player::OpenedVideo const>(std::move(film));
+        };
+        bench.player.film = film_named("clip.mp4");
+        play(bench, {call("app_command", R"({"command":"open_video","value":")" + c.asked + "\"}"),
+                     call("app_command", R"({"command":"set_theme","value":"dark"})"),
+                     call("ffmpeg", R"({"arguments":"-t 2 -c copy","output":"first.mp4"})"),
+                     call("ffmpeg", R"({"arguments":"-t 4 -c copy","output":"second.mp4"})"),
+                     call("vlc_navigate", R"({"command":"seek","position":"00:00:03"})")});
+        bench.until([&] { return bench.wishes_of<wish::RunCommand>().size() == 2; });
+        bench.player = {.film = {}, .opening = true, .next = bench.folder.path() / c.asked};
+        bench.frame();
+        EXPECT_THAT(bench.wishes_of<wish::DrivePlayer>(), IsEmpty());
+
+        auto const film = c.opened.empty() ? nullptr : film_named(c.opened);
+        if (c.opened == c.asked)
+            bench.chat.asked_film_opened(film);
+        else
+            bench.chat.asked_film_did_not_open(bench.folder.path() / c.asked);
+        bench.player = {.film = film};
+        bench.until_answered();
+        std::size_t const done = c.refused.empty();
+        EXPECT_THAT(bench.wishes_of<wish::DrivePlayer>(), SizeIs(done));
+        ASSERT_THAT(bench.chat.cards().all(), SizeIs(2 * done));
+        for (auto const& card : bench.chat.cards().all())
+            EXPECT_EQ(card.film, film);
+        auto const refused = tr_args("Chat.ActionFailed", {"vlc_navigate", tr(c.refused)});
+        EXPECT_EQ(bench.texts().back() == refused, !done) << bench.texts().back();
+    }
 }
 
 TEST(Actions, WaitUntilThePreviewIsOver) {
@@ -180,6 +231,35 @@ TEST(Pictures, GoWithTheNextMessageOrToTheModel) {
     EXPECT_THAT(bench.texts(), Contains(tr("Chat.FrameCaptured")));
     EXPECT_THAT(bench.server.requests()[2].body, testing::HasSubstr("image_url"));
     EXPECT_THAT(bench.texts().back(), testing::HasSubstr("already captured"));
+}
+
+TEST(Pictures, GoToTheModelWithNothingAboutAnotherFilm) {
+    ChatBench bench;
+    core::player::OpenedVideo opened;
+    opened.media.path = aiselkwin_tests::small_film();
+    opened.media.video_codec = "h264";
+    opened.beside.included = {"its own.srt"};
+    bench.player = {.film = std::make_shared<core::player::OpenedVideo const>(opened), .ffmpeg = "ffmpeg"};
+    auto const party = bench.folder.file("party.mp4");
+    bench.server.answer(
+        {.calls = {call("capture_frame", "{}"),
+                   call("app_command", R"({"command":"open_video","value":")" + party.native() + "\"}")}});
+    bench.server.answer({.text = {"I look."}});
+    bench.server.answer({.text = {"Colour bars."}});
+    bench.say("What is there?");
+    bench.until([&] { return bench.wishes_of<wish::RunCommand>().size() == 1; });
+    core::player::OpenedVideo other;
+    other.media.path = party;
+    other.beside.included = {"party.srt"};
+    bench.player = {.film = std::make_shared<core::player::OpenedVideo const>(other),
+                    .audio_tracks = {"of the party"},
+                    .ffmpeg = "ffmpeg"};
+    bench.until([&] { return bench.server.requests().size() == 3 && !bench.chat.hold(); });
+    auto const sent = bench.server.requests()[2].body;
+    EXPECT_THAT(sent, testing::HasSubstr("image_url"));
+    EXPECT_THAT(sent, testing::HasSubstr("its own.srt"));
+    EXPECT_THAT(sent, testing::Not(testing::HasSubstr("party.srt")));
+    EXPECT_THAT(sent, testing::Not(testing::HasSubstr("of the party")));
 }
 
 TEST(Pictures, ShrinkToThumbnails) {

@@ -94,6 +94,33 @@ TEST(Turns, GiveAFailedQuestionBackOnceTheNextOneIsSent) {
     EXPECT_EQ(bench.texts().back(), "Blue.");
 }
 
+TEST(Turns, GiveAFailedQuestionBackWithItsConversation) {
+    aiselkwin_tests::TemporaryFolder const kept;
+    ChatBench bench({.turns = {}, .history_folder = kept.path()});
+    auto const clip = bench.film("clip.mp4"), other = bench.film("other.mp4");
+    auto const open = [&](Film const& film) {
+        bench.player = {.film = film};
+        bench.until([&] { return !bench.chat.hold() && bench.texts().empty(); });
+    };
+    bench.server.refuse({.status = 401});
+    open(clip);
+    bench.say("Who is it?");
+    open(other);
+    EXPECT_EQ(bench.chat.composer.text, "");
+    open(clip);
+    EXPECT_EQ(bench.chat.composer.text, "Who is it?");
+
+    bench.server.refuse({.status = 401});
+    ASSERT_TRUE(bench.chat.submit_input());
+    bench.chat.composer.text = "Something else";
+    bench.until_answered();
+    ASSERT_TRUE(bench.chat.clear_conversation());
+    bench.server.answer({.text = {"Yes?"}});
+    ASSERT_TRUE(bench.chat.submit_input());
+    EXPECT_EQ(bench.chat.composer.text, "") << "it went with its conversation";
+    bench.until_answered();
+}
+
 TEST(Turns, TellAFailureInTheUsersLanguage) {
     ChatBench bench;
     bench.server.refuse({.status = 401});
@@ -205,6 +232,16 @@ TEST(Turns, WaitForTheFilmThatOpens) {
     bench.player = {.film = bench.film("clip.mp4")};
     bench.until([&] { return bench.texts().back() == "A minute." && !bench.chat.answering(); });
     EXPECT_THAT(bench.server.requests()[0].body, testing::HasSubstr("clip.mp4"));
+
+    // It is about no other film.
+    bench.player = {.opening = true, .next = bench.folder.path() / "next.mp4"};
+    bench.frame();
+    bench.say("And this one?");
+    bench.player = {.film = bench.film("other.mp4")};
+    bench.until([&] { return !bench.chat.hold(); });
+    EXPECT_EQ(bench.chat.composer.text, "And this one?");
+    EXPECT_EQ(bench.texts().back(), "A minute.");
+    EXPECT_EQ(bench.server.requests().size(), 1u);
 }
 
 } // namespace

@@ -193,6 +193,25 @@ TEST(Commands, TheModelHearsWhyAVideoDidNotOpen) {
     bench.until_open(bench.film);
 }
 
+TEST(Commands, LetTheModelGoOnWithTheFilmThatItOpens) {
+    CommandApp bench;
+    auto const party = bench.folder.path() / "party.mp4";
+    fs::copy_file(bench.film, party);
+    auto& conversation = bench.open();
+    for (auto const& [film, cards] : {std::pair(party, 1U), std::pair(bench.other_film, 1U)}) {
+        bench.server.answer(
+            {.calls = {
+                 {"call-1", "app_command", R"({"command":"open_video","value":")" + film.native() + "\"}"},
+                 {"call-2", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
+        bench.server.answer({.text = {"Press Run."}});
+        bench.ask("Open it and keep its first second");
+        EXPECT_EQ(bench.app->player().video(), film);
+        ASSERT_EQ(conversation.cards().all().size(), cards);
+        EXPECT_EQ(conversation.cards().all().back().film->path(), party);
+    }
+    EXPECT_EQ(bench.outcomes().back(), tr_args("Chat.ActionFailed", {"ffmpeg", tr("Action.VideoElsewhere")}));
+}
+
 TEST(Commands, SaysOnceThatASettingLastsForThisSessionOnly) {
     CommandApp bench;
     bench.settings_file = bench.film / "config.json"; // there is no such folder

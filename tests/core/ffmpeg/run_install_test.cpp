@@ -1,6 +1,7 @@
 #include "core/ffmpeg/run/install.h"
 
 #include "tests/support/failing_call.h"
+#include "tests/support/log_lines.h"
 #include "tests/support/temporary_folder.h"
 
 #include <algorithm>
@@ -34,10 +35,15 @@ protected:
         return text;
     }
 
-    // Moves that refuse as often as told, as some file servers do.
+    // Moves that refuse as often as told, as some file servers do. These have neither hard links nor a trash.
     static Moves refusing(int replacing, int no_replace_after, int code) {
         Moves moves;
-        moves.to_trash = [](auto const&) { return false; };
+        moves.second_name = [](auto const&, auto const&) {
+            return std::unexpected(platform::SystemError{EPERM});
+        };
+        moves.to_trash = [](auto const&) {
+            return std::unexpected(platform::TrashError{.detail = "no trash", .there_is_none = true});
+        };
         moves.replacing = [=, count = 0](auto const& from, auto const& to) mutable {
             return count++ < replacing ? std::unexpected(platform::SystemError{code})
                                        : platform::move_replacing(from, to);
@@ -82,11 +88,35 @@ TEST_F(Installation, GivesAReplacedFileBackFromTheTrash) {
     moves.to_trash = [&](fs::path const& path) {
         EXPECT_EQ(aiselkwin_tests::read_file(output), "new"); // not before the new one is there
         thrown_away = path;
-        return true;
+        return std::expected<void, platform::TrashError>();
     };
     ASSERT_TRUE(install_output(finished, output, true, moves));
     EXPECT_EQ(thrown_away, folder.path() / "out.old-2.mp4");
     EXPECT_EQ(aiselkwin_tests::read_file(thrown_away), "old");
+}
+
+TEST_F(Installation, KeepsWhatTheTrashRefusesForTheMoment) {
+    folder.file("out.mp4", "old");
+    Moves moves;
+    moves.to_trash = [](auto const&) { return std::unexpected(platform::TrashError{"the disk is full"}); };
+    aiselkwin_tests::LogLines lines;
+    ASSERT_TRUE(install_output(finished, output, true, moves));
+    EXPECT_EQ(files(), "aside=old out.mp4=new ");
+    EXPECT_EQ(lines.take(),
+              std::vector{"WARN the trash did not take the replaced output (the disk is full), it stays as " +
+                          (folder.path() / "out.old.mp4").native()});
+}
+
+// The program may be killed at any moment: whoever opens the name finds a whole film.
+TEST_F(Installation, NeverLeavesTheNameWithoutAFile) {
+    folder.file("out.mp4", "old");
+    Moves moves;
+    moves.replacing = [&](auto const&, fs::path const& to) {
+        EXPECT_EQ(aiselkwin_tests::read_file(to), "old");
+        return std::unexpected(platform::SystemError{EACCES});
+    };
+    EXPECT_FALSE(install_output(finished, output, true, moves));
+    EXPECT_EQ(files(), "out.mp4=old out.part.mp4=new ");
 }
 
 TEST_F(Installation, NeedsNeitherLinksNorSpecialMoves) {

@@ -124,6 +124,12 @@ TEST_F(Job, ReplacesAFilmOnlyByAWholeOne) {
     torn.ffmpeg = script("echo half >\"$last\"; echo a >'" + source.native() + "'");
     EXPECT_EQ(last_words(torn), source.native() + ": became shorter while it was read");
     EXPECT_EQ(read("film.mp4"), "earlier");
+
+    auto elsewhere = plain("stick/film.mp4", {});
+    auto const stick = folder / "stick";
+    fs::create_directory(stick);
+    elsewhere.ffmpeg = script("rm -r '" + stick.native() + "'"); // as when it is pulled
+    EXPECT_EQ(last_words(elsewhere), stick.native() + ": Input/output error");
 }
 
 TEST_F(Job, RemovesWhatACrashLeft) {

@@ -67,6 +67,7 @@ TEST_F(Check, DecidesWhatACommandMayBecome) {
 TEST_F(Check, PlansALineForEachFileOfABatch) {
     for (auto const* const name : {"a.mp4", "B.mp4", "c.MP4", ".hidden.mp4", "a_small.mkv"})
         add(name);
+    add(fmt::format("cut.part-{}-0.mp4", getpid())); // a work that goes on writes there
     fs::create_directory(folder.path() / "d.mp4");
     fs::create_symlink("a.mp4", folder.path() / "link.mp4");
     struct {

@@ -55,6 +55,8 @@ TEST_F(Thumbs, AnswerWithPictureAndDetailsAndKeepBoth) {
     fs::path const details = fs::path(*made.picture).replace_extension("json");
     EXPECT_EQ(aiselkwin_tests::read_file(details),
               R"({"duration_ms":2000,"resolution":"320x180","video_codec":"h264"})");
+    for (auto const& path : {*made.picture, details}) // the film may be private
+        EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
     folder.file(details, R"({"duration_ms":"2000"})"); // with broken details both are made again
     EXPECT_FALSE(ask(broken, film).picture);
     EXPECT_EQ(ask(working, film).details, made.details);

@@ -86,6 +86,7 @@ TEST(Encoding, OldFilesAreGuessed) {
         {"CP1252", {"Bonjour, ça va ?", "Je ne sais pas ce qui s’est passé.", "On rentre à la maison ?"}},
         {"CP1250",
          {"Dzień dobry, jak się masz?", "Żółta łódź płynie przez jezioro.", "Nie wiem, co się stało."}},
+        {"CP1250", {"¶ Szól a zene ¶", "¶Jó reggelt, hogy vagy?¶", "Nem tudom, mi történt."}},
         {"ISO-8859-2",
          {"Dzień dobry, jak się masz?", "Żółta łódź płynie przez jezioro.", "Myślę, że są w domu."}},
         {"CP1251", {"Добрый день, как дела?", "Я не знаю, что случилось.", "Пойдём домой."}},
