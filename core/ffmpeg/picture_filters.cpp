@@ -15,7 +15,7 @@ constexpr double fewest_pictures = 15;
 
 std::string even_rate(probe::MediaInfo const& film) {
     bool const has_few = film.frame_rate && *film.frame_rate < fewest_pictures;
-    return "fps=" + (has_few ? numbers::to_text(*film.uneven_rate) : "source_fps");
+    return "fps=" + (has_few ? numbers::to_text(*joining_rate(film)) : "source_fps");
 }
 
 bool has_odd_side(std::string_view resolution) {
@@ -35,6 +35,12 @@ std::vector<std::string> picture_filters(probe::MediaInfo const& film) {
     // The pixels that every player knows come in squares of four.
     if (has_odd_side(film.resolution.value_or(""))) filters.emplace_back("crop=trunc(iw/2)*2:trunc(ih/2)*2");
     return filters;
+}
+
+std::optional<double> joining_rate(probe::MediaInfo const& film) {
+    constexpr double slide_show = 10, usual = 25; // what is joined lies between the pictures of a slide show
+    auto const rate = film.uneven_rate ? film.uneven_rate : film.frame_rate;
+    return rate && *rate < slide_show ? usual : rate;
 }
 
 } // namespace aiselkwin_core::ffmpeg

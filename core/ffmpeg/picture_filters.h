@@ -5,6 +5,7 @@
 
 #include "core/ffmpeg/probe.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,5 +16,8 @@ constexpr std::string_view deinterlacing = "yadif=deint=interlaced"; // leaves w
 
 // In their order; none for most films.
 std::vector<std::string> picture_filters(probe::MediaInfo const& film);
+
+// How many pictures a second are shown where parts of a film are joined, with each other or with other films.
+std::optional<double> joining_rate(probe::MediaInfo const& film);
 
 } // namespace aiselkwin_core::ffmpeg
