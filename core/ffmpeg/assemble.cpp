@@ -2,6 +2,7 @@
 
 #include "core/base/result.h"
 #include "core/ffmpeg/assemble/text.h"
+#include "core/ffmpeg/picture_filters.h"
 #include "core/ffmpeg/run/arguments.h"
 
 #include <algorithm>
@@ -99,7 +100,8 @@ AssembleInput const& model_of(Inputs inputs) {
 
 // What begins later than the other waits for it: a picture as its first frame, a sound as silence.
 std::string picture_chain(AssembleInput const& input, Size box, std::string_view fps) {
-    auto chain = fit_chain({input.width, input.height}, box, fps);
+    auto chain = input.interlaced ? fmt::format("{},", deinterlacing) : std::string();
+    chain += fit_chain({input.width, input.height}, box, fps);
     if (auto const late = input.late_picture(); !late.is_zero())
         chain += fmt::format(",tpad=start_duration={}:start_mode=clone", seconds_text(late));
     return chain;
@@ -113,20 +115,24 @@ std::string sound_chain(AssembleInput const& input) {
     return chain;
 }
 
-// Labels the pieces "[v0]", "[a0]", "[v1]" and so on. With a transition each sound lasts exactly as long as
-// its picture, or the two would drift apart.
+// Labels the pieces "[v0]", "[a0]", "[v1]" and so on. With a transition each picture and each sound lasts exactly as
+// long as was reckoned with: else the two would drift apart, and a picture that is over before the fade takes the next
+// film's with it.
 void add_pieces(Graph& graph, InputList& list, Inputs inputs, bool same_lengths) {
     auto const& model = model_of(inputs);
     Size const box{even(model.width), even(model.height)};
     auto const fps = fps_text(model.frame_rate);
     for (std::size_t at = 0; at < inputs.size(); ++at) {
         auto const& input = inputs[at];
-        if (graph.has_video) graph.add("[{}:V:0]{}[v{}]", list.of(input), picture_chain(input, box, fps), at);
+        auto const fitted = [&](std::string_view filters) {
+            return same_lengths ? fmt::format("{}={}", filters, seconds_text(input.length())) : std::string();
+        };
+        if (graph.has_video)
+            graph.add("[{}:V:0]{}{}[v{}]", list.of(input), picture_chain(input, box, fps),
+                      fitted(",tpad=stop=-1:stop_mode=clone,trim=end"), at);
         if (!graph.has_audio) continue;
         auto const sound = list.sound_of(input, same_lengths ? input.length() : input.duration);
-        auto const fitted =
-            same_lengths ? fmt::format(",apad,atrim=end={}", seconds_text(input.length())) : std::string();
-        graph.add("[{}:a:0]{}{}[a{}]", sound, sound_chain(input), fitted, at);
+        graph.add("[{}:a:0]{}{}[a{}]", sound, sound_chain(input), fitted(",apad,atrim=end"), at);
     }
 }
 
@@ -258,6 +264,23 @@ std::string text_of(AssembleError const& error) {
                 "the transition is longer than the shortest picture: a cross-fade cannot exceed "
                 "the video stream duration of any clip");
         });
+}
+
+AssembleInput input_of(probe::MediaInfo const& film) {
+    auto const shown = probe::display_size(film);
+    AssembleInput input{.name = {},
+                        .frame_rate = joining_rate(film),
+                        .duration = film.duration,
+                        .picture_length = {},
+                        .video_delay = film.video_delay,
+                        .audio_delay = {},
+                        .width = shown.width,
+                        .height = shown.height,
+                        .has_video = shown.kinds.has_video,
+                        .has_audio = shown.kinds.has_audio,
+                        .interlaced = film.interlaced};
+    if (input.has_audio) input.audio_delay = film.audio_tracks.front().delay;
+    return input;
 }
 
 std::expected<AssembleResult, AssembleError> build_command(std::optional<PipSettings> const& pip,

@@ -5,6 +5,7 @@
 // the loaded video being input 0.
 
 #include "core/base/duration.h"
+#include "core/ffmpeg/probe.h"
 
 #include <cstdint>
 #include <expected>
@@ -28,6 +29,7 @@ struct AssembleInput {
     std::uint32_t width = 0, height = 0;    // as shown
     bool has_video = false;
     bool has_audio = false;
+    bool interlaced = false;
     [[nodiscard]] Duration length() const {
         return picture_length ? *picture_length + late_picture() : duration;
     }
@@ -35,6 +37,8 @@ struct AssembleInput {
     [[nodiscard]] Duration late_picture() const { return has_audio ? video_delay - audio_delay : Duration(); }
     [[nodiscard]] Duration late_sound() const { return has_video ? audio_delay - video_delay : Duration(); }
 };
+
+AssembleInput input_of(probe::MediaInfo const& film); // the loaded video, until it has a name
 
 enum class PipAudio { Main, Inset, Mix };
 enum class PipPosition { TopLeft, TopRight, BottomLeft, BottomRight, Center };
@@ -117,11 +121,11 @@ struct Reel {
     Duration apart;
     bool operator==(Reel const&) const = default;
 };
-Reel reel_of(std::span<Span const> passages, std::filesystem::path const& film, Duration clock);
-// The command counts on this reel being input 0.
+Reel reel_of(std::span<Span const> passages, probe::MediaInfo const& film);
+// The command counts on this reel of the film being input 0. Each passage begins and ends with a whole picture.
 [[nodiscard]] std::expected<std::string, SegmentsError> segments_command(std::span<Span const> passages,
-                                                                         Reel const& reel, bool has_video,
-                                                                         bool has_audio,
+                                                                         Reel const& reel,
+                                                                         probe::MediaInfo const& film,
                                                                          std::filesystem::path const& output);
 
 // What an output is encoded with when nobody asked for something else: arguments, empty where ffmpeg's own

@@ -132,8 +132,8 @@ std::expected<PreparedSegments, std::string> prepare_edit_segments(chat::EditSeg
                                                              : assemble::SegmentsMode::Remove;
     auto const kept = assemble::kept_spans(mode, segments, video.duration, video.has_video, video.has_audio);
     if (!kept) return std::unexpected(assemble::text_of(kept.error()));
-    auto reel = assemble::reel_of(*kept, film->path, film->clock);
-    auto const arguments = assemble::segments_command(*kept, reel, video.has_video, video.has_audio, output);
+    auto reel = assemble::reel_of(*kept, *film);
+    auto const arguments = assemble::segments_command(*kept, reel, *film, output);
     if (!arguments) return std::unexpected(assemble::text_of(arguments.error()));
 
     auto const length = assemble::sum_durations(*kept);

@@ -112,16 +112,7 @@ public:
         auto const info = probe::probe_with_program(ffprobe, file, cancel_);
         core::throw_if_cancelled(cancel_);
         if (!info) return std::unexpected(tr_args("Card.AssembleProbeFailed", {std::to_string(position)}));
-        auto const shown = probe::display_size(*info);
-        assemble::AssembleInput input{.name = {},
-                                      .frame_rate = info->frame_rate,
-                                      .duration = info->duration,
-                                      .video_delay = info->video_delay,
-                                      .width = shown.width,
-                                      .height = shown.height,
-                                      .has_video = shown.kinds.has_video,
-                                      .has_audio = shown.kinds.has_audio};
-        if (input.has_audio) input.audio_delay = info->audio_tracks.front().delay;
+        auto input = assemble::input_of(*info);
         if (fades_) input.picture_length = probe::probe_duration(ffprobe, file);
         if (!core::safety::same_path(file, film_->path())) {
             input.name = name_beside(file, film_->path());

@@ -1,9 +1,12 @@
+#include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/ffmpeg/assemble/text.h"
 #include "core/ffmpeg/lead_in.h"
+#include "core/ffmpeg/picture_filters.h"
 
 #include <algorithm>
-#include <fmt/format.h>
+#include <cmath>
+#include <fmt/ranges.h>
 
 namespace aiselkwin_core::ffmpeg::assemble {
 
@@ -38,6 +41,71 @@ std::vector<Span> gaps_between(std::span<Span const> spans, Duration video) {
     }
     gaps.push_back({start, video});
     return gaps;
+}
+
+// Some containers count time in pictures, and ffmpeg rounds what a part is moved by to that: so it is moved by whole ones.
+class Grid {
+public:
+    explicit Grid(probe::MediaInfo const& film)
+        : rate_(film.uneven_rate.value_or(film.frame_rate.value_or(0))), first_(film.video_delay) {}
+
+    // The last picture that begins at the moment or before it.
+    Duration before(Duration moment) const {
+        return moment < first_ ? Duration() : first_ + whole(moment - first_, std::floor);
+    }
+    Duration at_least(Duration length) const { return whole(length, std::ceil); }
+
+private:
+    Duration whole(Duration length, double (*rounded)(double)) const {
+        return rate_ > 0 ? Duration::of_seconds(rounded(length.seconds() * rate_) / rate_).value_or(length)
+                         : length;
+    }
+    double rate_;
+    Duration first_;
+};
+
+// The film's pictures behind the filters that mend them.
+struct Pictures {
+    std::string filters; // each with a comma behind it
+    double rate = 0;     // zero when unknown
+    bool anew = false;   // counted by a filter, from the reel's beginning on
+};
+
+Pictures pictures_of(probe::MediaInfo const& film) {
+    auto filters = picture_filters(film);
+    auto const rate = joining_rate(film);
+    bool const is_slide_show = !film.uneven_rate && film.frame_rate != rate;
+    if (is_slide_show) filters.push_back("fps=" + numbers::to_text(*rate));
+    std::string text;
+    for (auto const& filter : filters)
+        text += filter + ',';
+    return {std::move(text), rate.value_or(0), film.uneven_rate || is_slide_show};
+}
+
+// In seconds of the reel.
+struct Stretch {
+    double start, end;
+};
+
+// Moves both ends between two pictures, one of which begins at `picture`. The last one is shown to its end, and a
+// sound that is over before would tick.
+Stretch whole_pictures(Stretch const& passage, double picture, double rate) {
+    if (rate == 0) return passage;
+    auto const number = [&](double time) { return std::round((time - picture) * rate); };
+    auto const start = number(passage.start), end = std::max(number(passage.end), start + 1);
+    return {std::max(picture + start / rate, 0.0), picture + end / rate};
+}
+
+std::string picture_chain(Pictures const& pictures, Stretch const& passage, double part_before) {
+    // Filters need neither see the parts before nor fill the time between them.
+    bool const sees_others = part_before > 0 && !pictures.filters.empty();
+    auto const own = sees_others ? fmt::format("trim=start={:.6f},", part_before) : "";
+    // Some containers round the times of pictures.
+    auto const room = pictures.rate > 0 ? 0.25 / pictures.rate : 0;
+    constexpr double rounded = 0.001;
+    return fmt::format("{}{}trim=start={:.6f}:end={:.6f},setpts=round(PTS-{:.6f}/TB),format=pix_fmts=yuv420p",
+                       own, pictures.filters, std::max(passage.start - room, 0.0), passage.end - room,
+                       passage.start + rounded);
 }
 
 } // namespace
@@ -92,48 +160,57 @@ Duration sum_durations(std::span<Span const> spans) {
     return sum;
 }
 
-Reel reel_of(std::span<Span const> passages, std::filesystem::path const& film, Duration clock) {
-    // ffmpeg goes back to the key frame before a passage: that must not reach into the one before.
-    constexpr auto between_passages = seconds(40);
+Reel reel_of(std::span<Span const> passages, probe::MediaInfo const& film) {
     // The decoder gives its last pictures only when more follow, and some files hold the sound seconds behind them.
     constexpr auto behind = seconds(3);
     // And its first ones after a key frame may lean on those before it.
     constexpr auto before = milliseconds(200);
-    Reel reel{.clock = clock, .parts = {}, .apart = {}};
+    // ffmpeg goes back to the key frame before a part, which must not reach into the part before. Where pictures stand
+    // for long, it may be the film's first. Without an index there is no way back, and the clock ends after a day.
+    constexpr auto usual_way_back = seconds(40);
+    bool const has_index = lead_in(film.path, usual_way_back).is_zero();
+    auto way_back = usual_way_back;
+    Grid const grid(film);
+    Reel reel{.clock = film.clock, .parts = {}, .apart = {}};
     for (auto const& passage : passages) {
-        auto const lead = std::max(lead_in(film, passage.start), std::min(passage.start, before));
-        auto const& part = reel.parts.emplace_back(passage.start - lead, passage.end + behind);
-        reel.apart = std::max(reel.apart, part.end - part.start + between_passages);
+        auto const lead = std::max(lead_in(film.path, passage.start), std::min(passage.start, before));
+        auto const& part = reel.parts.emplace_back(grid.before(passage.start - lead), passage.end + behind);
+        reel.apart = std::max(reel.apart, part.end - part.start);
+        if (has_index) way_back = std::max(way_back, part.start);
     }
+    reel.apart = grid.at_least(reel.apart + way_back);
     return reel;
 }
 
 std::expected<std::string, SegmentsError> segments_command(std::span<Span const> passages, Reel const& reel,
-                                                           bool has_video, bool has_audio,
+                                                           probe::MediaInfo const& film,
                                                            std::filesystem::path const& output) {
     auto const encoders = default_encoders(output);
     if (!encoders) return std::unexpected(NotMediaOutput{});
-    has_video = has_video && encoders->has_video;
+    auto const kinds = probe::media_kinds(film);
+    bool const has_video = kinds.has_video && encoders->has_video, has_audio = kinds.has_audio;
     if (!has_video && !has_audio) return std::unexpected(NoStreams{});
     if (passages.empty()) return std::unexpected(TooShort{});
+    auto const pictures = has_video ? pictures_of(film) : Pictures();
     std::string graph, pieces;
-    Duration place;
-    for (std::size_t at = 0; at < passages.size(); ++at, place += reel.apart) {
-        auto const& [start, end] = passages[at];
-        auto const from = place + (start - reel.parts[at].start);
-        auto const begins = seconds_text(from), ends = seconds_text(from + (end - start));
+    double place = 0, part_before = 0; // where the part begins, and the one before ends
+    for (std::size_t at = 0; at < passages.size(); ++at, place += reel.apart.seconds()) {
+        auto const& part = reel.parts[at];
+        double const moved = place - part.start.seconds();
+        auto const passage =
+            whole_pictures({passages[at].start.seconds() + moved, passages[at].end.seconds() + moved},
+                           pictures.anew ? 0 : film.video_delay.seconds() + moved, pictures.rate);
         // Both are moved by the same time: the one that begins later stays later.
         if (has_video) {
-            graph +=
-                fmt::format("[0:V:0]trim=start={0}:end={1},setpts=PTS-{0}/TB,format=pix_fmts=yuv420p[v{2}];",
-                            begins, ends, at);
+            graph += fmt::format("[0:V:0]{}[v{}];", picture_chain(pictures, passage, part_before), at);
             pieces += fmt::format("[v{}]", at);
         }
         if (has_audio) {
-            graph +=
-                fmt::format("[0:a:0]atrim=start={0}:end={1},asetpts=PTS-{0}/TB[a{2}];", begins, ends, at);
+            graph += fmt::format("[0:a:0]atrim=start={0:.6f}:end={1:.6f},asetpts=PTS-{0:.6f}/TB[a{2}];",
+                                 passage.start, passage.end, at);
             pieces += fmt::format("[a{}]", at);
         }
+        part_before = place + (part.end - part.start).seconds();
     }
     graph += fmt::format("{}concat=n={}:v={:d}:a={:d}{}{}", pieces, passages.size(), has_video, has_audio,
                          has_video ? "[v]" : "", has_audio ? "[a]" : "");

@@ -87,7 +87,10 @@ std::optional<OutputEncoders> default_encoders(std::filesystem::path const& outp
         std::string_view extensions;
         OutputEncoders encoders;
     };
-    constexpr Row rows[] = {{"mp4 mov mkv avi ts", {true, h264, aac}},
+    // AVI tells no picture's time: those that are stored before their turn would all be shown late.
+    constexpr std::string_view h264_in_turn = "-c:v libx264 -crf 18 -preset veryfast -bf 0";
+    constexpr Row rows[] = {{"mp4 mov mkv ts", {true, h264, aac}},
+                            {"avi", {true, h264_in_turn, aac}},
                             {"webm", {true, "", ""}},
                             {"m4a aac mka", {false, "", aac}},
                             {"mp3", {false, "", mp3}},

@@ -106,6 +106,25 @@ protected:
         if (!result) return run::text_of(result.error());
         return seen_and_heard(result->front());
     }
+    std::string kept_of(fs::path const& film, std::vector<assemble::Span> const& passages,
+                        std::string const& output) const {
+        auto const info = probe::probe_media_info("ffprobe", film).value();
+        auto const reel = assemble::reel_of(passages, info);
+        auto const arguments = assemble::segments_command(passages, reel, info, output).value();
+        return made(film, arguments, output, {}, reel);
+    }
+    std::string joined(fs::path const& first, fs::path const& second, std::string const& output,
+                       Duration transition) const {
+        std::vector<assemble::AssembleInput> films;
+        for (auto const& film : {first, second}) {
+            films.push_back(assemble::input_of(probe::probe_media_info("ffprobe", film).value()));
+            films.back().picture_length = probe::probe_duration("ffprobe", film);
+        }
+        std::error_code there;
+        fs::copy_file(second, folder / second.filename(), there);
+        if (second != first) films.back().name = second.filename().native();
+        return made(first, assemble::build_command({}, films, output, transition).value().command, output);
+    }
     static std::vector<assemble::Span> spans(std::initializer_list<std::pair<int, int>> times) {
         std::vector<assemble::Span> result;
         for (auto const& [start, end] : times)
@@ -130,50 +149,132 @@ TEST_F(Cut, KeepsPassagesWhereverTheyLie) {
     auto const kept = spans({{5000, 7000}, {12'500, 13'500}, {28'000, 29'000}});
     for (std::string const name : {"counting.ts", "counting.mpg", "counting.mkv", "late.ts"}) {
         auto const film = name == "late.ts" ? counting_film(name, 0, 0.6) : counting_film(name);
-        auto const clock = probe::probe_media_info("ffprobe", film).value().clock;
-        auto const reel = assemble::reel_of(kept, film, clock);
-        auto const arguments = assemble::segments_command(kept, reel, true, true, "kept.mp4").value();
-        EXPECT_EQ(made(film, arguments, name + ".mp4", {}, reel), "5 6 12 13 28") << name;
+        EXPECT_EQ(kept_of(film, kept, name + ".mp4"), "5 6 12 13 28") << name;
     }
+    // Ten pictures a second make plain when one is missed: in a film that counts time in pictures, and in AVI, which
+    // would show those that are stored before their turn two late.
+    auto const ten =
+        aiselkwin_tests::media("ten.mp4", {"-i", counting_film("counting.mkv"), "-vf", "fps=10", "-c:v",
+                                           "libx264", "-video_track_timescale", "10", "-c:a", "copy"});
+    EXPECT_EQ(kept_of(ten, spans({{5040, 7000}, {12'540, 14'000}}), "kept.avi"), "5 6 12 13");
     // In an old film the first pictures behind a key frame, here the one at 10 s, lean on those before it. Its clock
     // is a picture late.
     auto const old = aiselkwin_tests::media("counting.avi", {"-i", counting_film("counting.mkv"), "-c:v",
                                                              "mpeg4", "-bf", "2", "-q:v", "2", "-g", "250",
                                                              "-sc_threshold", "1000000000", "-c:a", "copy"});
     auto const parts = spans({{0, 2000}, {10'000, 12'000}});
-    auto const reel = assemble::reel_of(parts, old, {});
-    auto const arguments = assemble::segments_command(parts, reel, true, true, "kept.mp4").value();
-    EXPECT_TRUE(made(old, arguments, "old.mp4", {}, reel).starts_with("0 1 9 10 11"));
+    EXPECT_TRUE(kept_of(old, parts, "old.mp4").starts_with("0 1 9 10 11"));
 }
 
 TEST_F(Cut, JoinsFilmsWhoseSoundOrPictureBeginsLate) {
-    auto const input = [&](fs::path const& film, bool is_loaded) {
-        std::error_code there;
-        fs::copy_file(film, folder / film.filename(), there);
-        auto const info = probe::probe_media_info("ffprobe", film).value();
-        return assemble::AssembleInput{.name =
-                                           is_loaded ? std::nullopt : std::optional(film.filename().native()),
-                                       .frame_rate = 25,
-                                       .duration = info.duration,
-                                       .picture_length = probe::probe_duration("ffprobe", film),
-                                       .video_delay = info.video_delay,
-                                       .audio_delay = info.audio_tracks.front().delay,
-                                       .width = 64,
-                                       .height = 48,
-                                       .has_video = true,
-                                       .has_audio = true};
-    };
     auto const late_sound = counting_film("late-sound.ts", 0, 0.6),
                late_picture = counting_film("late-picture.ts", 0.6);
-    std::vector<assemble::AssembleInput> const films = {input(late_sound, true), input(late_picture, false)};
     for (auto const transition : {Duration(), milliseconds(400)}) {
-        auto const command = assemble::build_command({}, films, "joined.mp4", transition);
-        ASSERT_TRUE(command);
         auto const name = fmt::format("joined{}.mp4", transition.milliseconds());
-        auto const result = made(late_sound, command->command, name);
+        auto const result = joined(late_sound, late_picture, name, transition);
         EXPECT_FALSE(result.contains("seen at")) << result;
         EXPECT_EQ(probe::probe_media_info("ffprobe", folder / name)->pixel_format, "yuv420p"); // any player's
     }
+}
+
+// A picture each five seconds, a step brighter than the one before, and one key frame.
+fs::path slide_show() {
+    return aiselkwin_tests::media(
+        "slides.mp4", {"-f", "lavfi", "-i",
+                       fmt::format("color=s=64x48:r=1/5:d=100,format=yuv420p,geq=lum='16+{}*N':cb=128:cr=128",
+                                   brightest_step),
+                       "-f", "lavfi", "-i", "sine=d=100:r=48000", "-c:v", "libx264", "-sc_threshold", "0"});
+}
+
+TEST_F(Cut, ShowsThePictureThatStandsWhereAPassageBegins) {
+    // As a recording of a screen on which nothing happens between 4.5 and 14 s.
+    auto const screen = aiselkwin_tests::media("screen.mp4", {"-i", counting_film("counting.mkv"), "-vf",
+                                                              "select='lt(t,4.5)+gte(t,14)'", "-vsync", "vfr",
+                                                              "-c:v", "libx264", "-c:a", "copy"});
+    auto const of_screen = kept_of(screen, spans({{6000, 8000}, {12'000, 16'000}}), "kept-screen.mp4");
+    EXPECT_TRUE(of_screen.starts_with("4 14 15")) << of_screen;
+    auto const passages = spans({{12'000, 13'000}, {91'000, 92'000}, {97'000, 98'000}});
+    auto const of_slides = kept_of(slide_show(), passages, "kept-slides.mp4");
+    EXPECT_TRUE(of_slides.starts_with("2 18 19")) << of_slides;
+}
+
+TEST_F(Cut, FadesASlideShowIntoAFilm) {
+    auto const result = joined(slide_show(), counting_film("counting.mkv"), "faded.mp4", milliseconds(400));
+    EXPECT_TRUE(result.contains("18 19 ")) << result;
+    EXPECT_TRUE(result.contains(" 1 2 3 4 ")) << result;
+}
+
+// The pixels that differ from both the one above and the one below: many where two halves of a picture show different
+// moments.
+std::size_t comb_pixels(fs::path const& film) {
+    constexpr std::size_t width = 320, height = 64;
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const raw = folder.path() / "raw";
+    (void)process::run_program(
+        "ffmpeg", {"-v", "error", "-i", film.native(), "-pix_fmt", "gray", "-f", "rawvideo", raw.native()},
+        std::chrono::minutes(1));
+    auto const pixels = aiselkwin_tests::read_file(raw);
+    EXPECT_GE(pixels.size(), width * height * 25) << film;
+    auto const light = [&](std::size_t at) { return static_cast<unsigned char>(pixels[at]) > 128; };
+    std::size_t found = 0;
+    for (std::size_t at = width; at + width < pixels.size(); ++at) {
+        auto const row = at / width % height;
+        bool const is_inner = row > 0 && row + 1 < height;
+        found += is_inner && light(at) != light(at - width) && light(at) != light(at + width);
+    }
+    return found;
+}
+
+TEST_F(Cut, LeavesNoLinesOfHalfPictures) {
+    auto const camcorder = aiselkwin_tests::media(
+        "camcorder.mp4",
+        {"-f", "lavfi", "-i",
+         "color=s=320x64:r=50:d=3,format=yuv420p,geq=lum='if(lt(mod(X-8*N,320),160),16,235)':cb=128:cr=128,"
+         "tinterlace=interleave_top,fieldorder=tff",
+         "-f", "lavfi", "-i", "sine=d=3:r=48000", "-flags", "+ildct+ilme", "-c:v", "libx264", "-crf", "10",
+         "-x264opts", "tff=1"});
+    EXPECT_GT(comb_pixels(camcorder), 10'000U);
+    (void)kept_of(camcorder, spans({{500, 1000}, {1500, 2500}}), "kept-camcorder.mp4");
+    EXPECT_LT(comb_pixels(folder / "kept-camcorder.mp4"), 100U);
+    (void)joined(camcorder, camcorder, "joined-camcorder.mp4", {});
+    EXPECT_LT(comb_pixels(folder / "joined-camcorder.mp4"), 100U);
+}
+
+TEST_F(Cut, KeepsPassagesOfAWindowWithOddSides) {
+    auto const window = aiselkwin_tests::media(
+        "window.mp4", {"-f", "lavfi", "-i", "color=s=63x47:d=2,format=yuv444p", "-c:v", "libx264"});
+    (void)kept_of(window, spans({{500, 1500}}), "kept-window.mp4");
+    auto const kept = probe::probe_media_info("ffprobe", folder / "kept-window.mp4");
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(kept->resolution, "62x46");
+    EXPECT_EQ(kept->pixel_format, "yuv420p");
+}
+
+// Between two sounds, in milliseconds.
+std::size_t longest_silence(fs::path const& film) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const raw = folder.path() / "raw";
+    (void)process::run_program("ffmpeg",
+                               {"-v", "error", "-i", film.native(), "-ac", "1", "-ar", "8000", "-f", "u8",
+                                "-c:a", "pcm_u8", raw.native()},
+                               std::chrono::minutes(1));
+    std::size_t longest = 0, silent = 0;
+    bool heard = false;
+    for (char const sample : aiselkwin_tests::read_file(raw)) {
+        bool const is_silent = std::abs(static_cast<unsigned char>(sample) - 128) < 4;
+        if (!is_silent && heard) longest = std::max(longest, silent);
+        silent = is_silent ? silent + 1 : 0;
+        heard |= !is_silent;
+    }
+    return longest / 8;
+}
+
+TEST_F(Cut, PassagesMeetWithoutASilence) {
+    auto const film = aiselkwin_tests::media(
+        "tone.mkv", {"-f", "lavfi", "-i", "color=s=64x48:r=30000/1001:d=10", "-f", "lavfi", "-i",
+                     "sine=f=500:d=10:r=48000,volume=4", "-c:v", "libx264", "-c:a", "pcm_s16le"});
+    (void)kept_of(film, spans({{1003, 2009}, {3011, 4035}, {5017, 5555}, {7000, 8000}}), "kept.mkv");
+    EXPECT_LT(longest_silence(folder / "kept.mkv"), 3U);
 }
 
 TEST(Reversal, IsRefusedWhereItWouldFillTheMemory) {

@@ -29,16 +29,10 @@ protected:
 
     AssembleInput input(std::optional<std::string> const& name) const {
         auto const path = name ? folder / *name : video;
-        auto const info = probe::probe_media_info("ffprobe", path).value();
-        auto const size = probe::display_size(info);
-        return {.name = name,
-                .frame_rate = info.frame_rate,
-                .duration = info.duration,
-                .picture_length = probe::probe_duration("ffprobe", path),
-                .width = size.width,
-                .height = size.height,
-                .has_video = size.kinds.has_video,
-                .has_audio = size.kinds.has_audio};
+        auto input = input_of(probe::probe_media_info("ffprobe", path).value());
+        input.name = name;
+        input.picture_length = probe::probe_duration("ffprobe", path);
+        return input;
     }
 
     struct Made {
@@ -92,8 +86,9 @@ TEST_F(Assembly, KeepsPassages) {
                                   seconds(2), true, true);
     ASSERT_TRUE(spans);
     EXPECT_EQ(sum_durations(*spans), milliseconds(1500));
-    auto const reel = reel_of(*spans, video, {});
-    auto const command = segments_command(*spans, reel, true, true, "cut.mp4");
+    auto const film = probe::probe_media_info("ffprobe", video).value();
+    auto const reel = reel_of(*spans, film);
+    auto const command = segments_command(*spans, reel, film, "cut.mp4");
     ASSERT_TRUE(command);
     auto const made = make(*command, "cut.mp4", reel);
     EXPECT_EQ(made.streams, "320x180, 1 sound");
