@@ -135,9 +135,17 @@ TEST(Probe, TellsTheLengthWhereverItStands) {
             EXPECT_NEAR(probe_duration("ffprobe", c.file)->seconds(), 2, 0.05) << c.file;
         }
     }
-    auto const merged = read_video(R"("start_time": "0.5",
-        "tags": {"DURATION": "00:00:04.000000000", "_STATISTICS_WRITING_APP": "mkvmerge"})");
-    EXPECT_EQ(merged.duration, milliseconds(4500));
+    // ffmpeg copies mkvmerge's tags, writes the length anew as an end, and leaves the date out.
+    for (auto const& [date, length] : {std::pair("\"creation_time\": \"2024\"", 4500), std::pair("", 4000)})
+        EXPECT_EQ(read(fmt::format(R"({{"format": {{"tags": {{{}}}}}, "streams": [{{"codec_type": "video",
+            "start_time": "0.5", "tags": {{"DURATION": "00:00:04", "_STATISTICS_WRITING_APP": "mkvmerge"}}}}]}})",
+                                   date))
+                      .duration.milliseconds(),
+                  length);
+    // What a fragmented MP4 doesn't know.
+    auto const fragmented = read(R"({"format": {"duration": "143165.576500"}, "streams": [
+        {"codec_type": "video", "duration_ts": 4294967295, "duration": "143165.576500"}]})");
+    EXPECT_EQ(fragmented.duration, Duration());
 }
 
 TEST(Probe, KnowsFilmsWhosePicturesAreUneven) {
