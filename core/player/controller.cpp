@@ -87,9 +87,10 @@ PictureOrder PlayerController::go_on() {
 
 PictureOrder PlayerController::restart() {
     if (is<Ended>()) return KeepPictures{};
-    begin_generation(); // no picture of before serves any more
+    auto const place = position(); // of the picture that is seen
+    begin_generation();            // no picture of before serves any more
     reel_.begin(generation_);
-    return is<Ready>() ? start() : go_to(position(), wants_to_play());
+    return is<Ready>() ? start() : go_to(place, wants_to_play());
 }
 
 PictureOrder PlayerController::choose_audio(std::uint32_t audio_stream) {
@@ -410,10 +411,11 @@ Duration PlayerController::running_position() const {
 
 Duration PlayerController::position() const {
     auto position = next_target_.value_or(running_position());
-    // Whoever has paused means the picture that he sees: a cut here begins with it.
+    // Whoever has paused means the picture that he sees: a cut here begins with it. After a seek it begins a little
+    // later than asked for.
     if (is<Paused>() && reel_.shows_current()) {
         auto const start = milliseconds(reel_.shown()->pts.milliseconds());
-        if (start <= position && position - start < frame_duration()) position = start;
+        if (std::max(start, position) - std::min(start, position) < frame_duration()) position = start;
     }
     return media_.duration.is_zero() ? position : std::min(position, media_.duration);
 }

@@ -124,6 +124,34 @@ TEST(Controller, ASoundDeviceThatOpensDuringTheStartKeepsTheFirstPicture) {
     }
 }
 
+// A cut from here, or a marker, begins with what the user sees; and that stays when the window's layout changes.
+TEST(Controller, APausedFilmStandsWhereItsPictureBegins) {
+    auto const place_of = [](auto const& move) {
+        Stage stage(silent(seconds(10)));
+        stage.pass(0);
+        move(stage);
+        auto const place = stage.controller.shown()->pts;
+        EXPECT_EQ(stage.controller.position(), place);
+        stage.obey(stage.controller.restart());
+        EXPECT_EQ(stage.controller.position(), place);
+        stage.pass(10);
+        EXPECT_EQ(stage.controller.shown()->pts, place);
+        return place;
+    };
+    auto const play = [](Stage& stage) {
+        stage.obey(stage.controller.play());
+        stage.pass(0);
+        stage.pass(95);
+        stage.controller.pause();
+    };
+    auto const click = [](Stage& stage) {
+        stage.obey(stage.controller.seek(milliseconds(5015)));
+        stage.pass(10);
+    };
+    EXPECT_EQ(place_of(play), milliseconds(80));
+    EXPECT_EQ(place_of(click), milliseconds(5040));
+}
+
 // A key that is held down: a decoder that is on its way arrives before another one starts.
 TEST(Controller, SeeksToTheNewestTargetOnceAPictureIsThere) {
     Stage stage(silent(seconds(100)));
