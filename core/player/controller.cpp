@@ -29,8 +29,9 @@ Duration time_of_samples(std::uint64_t frames) {
 } // namespace
 
 PlayerController::PlayerController(PlayerMedia media, std::optional<SoundLink> sound,
-                                   std::uint64_t generation_floor)
-    : media_(std::move(media)), sound_(std::move(sound)), generation_(generation_floor) {
+                                   std::uint64_t generation_floor, Wake wake)
+    : media_(std::move(media)), sound_(std::move(sound)), wake_(std::move(wake)),
+      generation_(generation_floor) {
     auto const end = media_.picture_end.value_or(media_.duration);
     auto const count = video_frame::count_until(end, media_.frame_rate);
     if (count > 0) last_picture_ = count - 1;
@@ -215,7 +216,8 @@ void PlayerController::start_sound() {
                                      .source = media_.source,
                                      .audio_stream = media_.audio_stream,
                                      .start = running_position(),
-                                     .generation = generation_});
+                                     .generation = generation_,
+                                     .wake = wake_});
     if (started) {
         sound_->replace_feed(std::move(started->feed));
         audio_ = std::move(started->pipe);

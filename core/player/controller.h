@@ -62,9 +62,10 @@ public:
     using Instant = std::chrono::steady_clock::time_point;
 
     // Pictures and sound carry the generation of the seek that they were decoded for. A new controller starts
-    // above the highest one of those before it, whose last pictures may still be on their way.
+    // above the highest one of those before it, whose last pictures may still be on their way. The window is woken
+    // when the sound's decoder ends or fails.
     explicit PlayerController(PlayerMedia media, std::optional<SoundLink> sound = {},
-                              std::uint64_t generation_floor = 0);
+                              std::uint64_t generation_floor = 0, Wake wake = {});
     PlayerController(PlayerController const&) = delete;
     PlayerController& operator=(PlayerController const&) = delete;
     ~PlayerController();
@@ -128,6 +129,7 @@ private:
 
     PlayerMedia media_;
     std::optional<SoundLink> sound_;
+    Wake wake_;
     std::optional<AudioPipe> audio_; // none after a seek while paused
     std::optional<std::string> failure_;
 
