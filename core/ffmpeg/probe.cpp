@@ -129,17 +129,21 @@ std::optional<double> rate_of(Json const* text) {
     return std::isfinite(rate) && rate > 0 ? std::optional(rate) : std::nullopt;
 }
 
-// ffprobe's "r_frame_rate" is one at which every time of a picture can be written.
-std::optional<double> uneven_rate_of(Json const* video, std::optional<double> average) {
+// ffprobe's "r_frame_rate" is one at which every time of a picture can be written. Its average is a little wrong as
+// soon as one picture is missing.
+void read_rate(Json const* video, MediaInfo& info) {
     constexpr double most = 120, usual = 60; // where the times lie on no such grid, it counts milliseconds
+    auto const average = rate_of(member(video, "avg_frame_rate"));
     auto const exact = rate_of(member(video, "r_frame_rate"));
-    if (!exact) return std::nullopt;
-    if (average) {
-        if (std::abs(*exact / *average - 1) < 0.0005) return std::nullopt;
-        for (double const counted : {1.25, 2.0, 2.5}) // fields, or pictures that are shown again
-            if (std::abs(*exact / *average / counted - 1) < 0.005) return std::nullopt;
-    }
-    return *exact <= most ? *exact : std::max(usual, average.value_or(0));
+    info.frame_rate = average;
+    if (!exact) return;
+    if (average)
+        for (double const counted : {1.0, 1.25, 2.0, 2.5}) { // also fields, and pictures that are shown again
+            double const off = std::abs(*exact / *average / counted - 1);
+            if (off < 0.0005) info.frame_rate = *exact / counted;
+            if (off < (counted == 1 ? 0.0005 : 0.005)) return;
+        }
+    info.uneven_rate = *exact <= most ? *exact : std::max(usual, average.value_or(0));
 }
 
 bool is_interlaced(Json const* video) {
@@ -213,10 +217,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
         info.resolution = fmt::format("{}x{}", as_unsigned(member(video, "width")).value_or(0),
                                       as_unsigned(member(video, "height")).value_or(0));
         info.sample_aspect = sample_aspect_of(video);
-        if (!is_single_picture(answer)) {
-            info.frame_rate = rate_of(member(video, "avg_frame_rate"));
-            info.uneven_rate = uneven_rate_of(video, info.frame_rate);
-        }
+        if (!is_single_picture(answer)) read_rate(video, info);
         info.interlaced = is_interlaced(video);
         info.rotation = rotation_of(video);
         info.video_delay = delay_of(video, format);

@@ -210,9 +210,9 @@ TEST(Controller, StepsThroughThePicturesThatAreThere) {
 
 TEST(Controller, CountsPicturesExactly) {
     FrameRate const film{24000, 1001};
-    EXPECT_EQ(video_frame::exact_rate(23.976), film);
-    EXPECT_EQ(video_frame::exact_rate(29.97), (FrameRate{30000, 1001}));
-    EXPECT_EQ(video_frame::exact_rate(25.004), (FrameRate{25, 1}));
+    for (auto const& rate :
+         {film, {30000, 1001}, {25, 1}, {45000, 1499}, {179, 6}, {1, 5}}) // odd ones are cameras'
+        EXPECT_EQ(video_frame::exact_rate(1. * rate.numerator / rate.denominator), rate) << rate.numerator;
     for (auto const& nonsense : {std::optional<double>(), std::optional(0.0), std::optional(90000.0)})
         EXPECT_EQ(video_frame::exact_rate(nonsense), (FrameRate{25, 1}));
     EXPECT_EQ(video_frame::number_at(milliseconds(1020), {}), 26);
