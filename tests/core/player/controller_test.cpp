@@ -24,6 +24,7 @@ struct Stage {
             VideoFrame frame;
             frame.pts = feed.from;
             frame.tag = feed.generation;
+            if (look) frame.pixels = PixelBuffer(1), frame.pixels.bytes()[0] = std::byte(look(feed.from));
             controller.push_frame(std::move(frame));
         }
     }
@@ -33,6 +34,7 @@ struct Stage {
         return controller.tick(now);
     }
     StartPictures feed{};
+    std::function<std::uint64_t(Duration)> look; // of the picture at a place
 };
 
 TEST(Controller, ShowsTheLatestPictureThatIsDue) {
@@ -206,6 +208,43 @@ TEST(Controller, StepsThroughThePicturesThatAreThere) {
     stage.pass(0);
     stage.pass(40);
     EXPECT_EQ(stage.controller.position(), stage.controller.shown()->pts);
+}
+
+// In a screen recording one may stand for long.
+TEST(Controller, StepsOnToAnotherPicture) {
+    auto media = silent(seconds(10));
+    media.is_uneven = true;
+    Stage stage(media);
+    auto& controller = stage.controller;
+    stage.look = [](Duration at) {
+        return at < seconds(1) ? 0 : at < seconds(4) ? 1 : at.milliseconds() / 40;
+    };
+    auto const step = [&] { stage.obey(controller.show_next_picture()); };
+    stage.pass(0);
+    step();
+    EXPECT_TRUE(stage.pass(10));
+    EXPECT_EQ(controller.position(), seconds(1));
+    step(); // three at once, the second of which leads past what waits
+    step();
+    step();
+    for (int i = 0; i < 3; ++i) {
+        stage.pass(10);
+        stage.obey(controller.go_on());
+    }
+    EXPECT_EQ(controller.position(), milliseconds(4080));
+    EXPECT_EQ(controller.shown()->pts, milliseconds(4080));
+
+    // On the way somebody changes his mind.
+    stage.obey(controller.seek(seconds(2)));
+    stage.pass(10);
+    step();
+    stage.obey(controller.seek(seconds(3)));
+    stage.pass(10);
+    EXPECT_EQ(controller.position(), seconds(3));
+    step();
+    stage.obey(controller.play());
+    stage.pass(0);
+    EXPECT_LT(controller.position(), milliseconds(3100));
 }
 
 TEST(Controller, CountsPicturesExactly) {
