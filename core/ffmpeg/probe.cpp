@@ -11,6 +11,7 @@
 #include <array>
 #include <cmath>
 #include <fmt/format.h>
+#include <limits>
 #include <nlohmann/json.hpp>
 
 namespace aiselkwin_core::ffmpeg::probe {
@@ -70,20 +71,23 @@ double start_of(Json const* value) {
     return finite_number(member(value, "start_time")).value_or(0);
 }
 
-// Matroska writes it into a tag: mkvmerge the length, everybody else the time at which the stream ends.
-std::optional<double> length_of(Json const* stream) {
+// Matroska writes it into a tag: mkvmerge the length, everybody else the time at which the stream ends. ffmpeg copies
+// mkvmerge's other tags and writes this one anew, but not the date that mkvmerge gives each file.
+std::optional<double> length_of(Json const& answer, Json const* stream) {
     if (auto const length = finite_number(member(stream, "duration"))) return length;
     auto const tags = member(stream, "tags");
     auto const text = as_text(member(tags, "DURATION"));
     auto const time = text ? media::timecode::parse_ms(*text) : std::nullopt;
     if (!time) return std::nullopt;
-    return member(tags, "_STATISTICS_WRITING_APP") ? time->seconds() : time->seconds() - start_of(stream);
+    auto const file_tags = member(member(answer, "format"), "tags");
+    bool const is_length = member(tags, "_STATISTICS_WRITING_APP") && member(file_tags, "creation_time");
+    return is_length ? time->seconds() : time->seconds() - start_of(stream);
 }
 
 // On the film's own timeline. Its container's may begin later than zero: that of a part begins where the part
 // before it ends.
 std::optional<Duration> end_of(Json const& answer, Json const* stream) {
-    auto const length = length_of(stream);
+    auto const length = length_of(answer, stream);
     if (!length || *length <= 0) return std::nullopt;
     auto const file = member(answer, "format");
     double const start = member(stream, "start_time") ? start_of(stream) : start_of(file);
@@ -125,17 +129,21 @@ std::optional<double> rate_of(Json const* text) {
     return std::isfinite(rate) && rate > 0 ? std::optional(rate) : std::nullopt;
 }
 
-// ffprobe's "r_frame_rate" is one at which every time of a picture can be written.
-std::optional<double> uneven_rate_of(Json const* video, std::optional<double> average) {
+// ffprobe's "r_frame_rate" is one at which every time of a picture can be written. Its average is a little wrong as
+// soon as one picture is missing.
+void read_rate(Json const* video, MediaInfo& info) {
     constexpr double most = 120, usual = 60; // where the times lie on no such grid, it counts milliseconds
+    auto const average = rate_of(member(video, "avg_frame_rate"));
     auto const exact = rate_of(member(video, "r_frame_rate"));
-    if (!exact) return std::nullopt;
-    if (average) {
-        if (std::abs(*exact / *average - 1) < 0.0005) return std::nullopt;
-        for (double const counted : {1.25, 2.0, 2.5}) // fields, or pictures that are shown again
-            if (std::abs(*exact / *average / counted - 1) < 0.005) return std::nullopt;
-    }
-    return *exact <= most ? *exact : std::max(usual, average.value_or(0));
+    info.frame_rate = average;
+    if (!exact) return;
+    if (average)
+        for (double const counted : {1.0, 1.25, 2.0, 2.5}) { // also fields, and pictures that are shown again
+            double const off = std::abs(*exact / *average / counted - 1);
+            if (off < 0.0005) info.frame_rate = *exact / counted;
+            if (off < (counted == 1 ? 0.0005 : 0.005)) return;
+        }
+    info.uneven_rate = *exact <= most ? *exact : std::max(usual, average.value_or(0));
 }
 
 bool is_interlaced(Json const* video) {
@@ -175,12 +183,24 @@ MediaTrack track_of(Json const* stream, bool audio) {
     return track;
 }
 
+// A fragmented MP4 may have the largest number that fits for a length that it doesn't know. ffprobe makes hours or days
+// of it, also for the whole file.
+void drop_unknown_lengths(Json& answer) {
+    constexpr std::uint64_t unknown = std::numeric_limits<std::uint32_t>::max();
+    for (auto& stream : answer["streams"])
+        if (as_unsigned(member(stream, "duration_ts")) == unknown) {
+            stream.erase("duration");
+            answer["format"].erase("duration");
+        }
+}
+
 // The same tag may stand twice in a file, and so in the answer.
 std::expected<Json, ProbeError> parse_answer(std::string_view text) {
     auto answer = json::parse(text, json::DuplicateKeys::LastWins);
     if (!answer) return std::unexpected(NotJson{std::move(answer).error().detail});
     auto const format = member(*answer, "format");
     if (!format || !format->is_object()) return std::unexpected(NoFormat{});
+    drop_unknown_lengths(*answer);
     return *std::move(answer);
 }
 
@@ -197,10 +217,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
         info.resolution = fmt::format("{}x{}", as_unsigned(member(video, "width")).value_or(0),
                                       as_unsigned(member(video, "height")).value_or(0));
         info.sample_aspect = sample_aspect_of(video);
-        if (!is_single_picture(answer)) {
-            info.frame_rate = rate_of(member(video, "avg_frame_rate"));
-            info.uneven_rate = uneven_rate_of(video, info.frame_rate);
-        }
+        if (!is_single_picture(answer)) read_rate(video, info);
         info.interlaced = is_interlaced(video);
         info.rotation = rotation_of(video);
         info.video_delay = delay_of(video, format);
@@ -304,7 +321,7 @@ std::expected<PlayerProbe, ProbeError> probe_for_player(fs::path const& ffprobe,
 std::optional<Duration> probe_duration(fs::path const& ffprobe, fs::path const& file) {
     auto const text = ffprobe_json(ffprobe, file);
     auto const answer = text ? parse_answer(*text) : std::unexpected(text.error());
-    auto const length = answer ? length_of(video_stream(*answer)) : std::nullopt;
+    auto const length = answer ? length_of(*answer, video_stream(*answer)) : std::nullopt;
     return length ? Duration::of_seconds(*length) : std::nullopt;
 }
 

@@ -41,7 +41,7 @@ struct MediaInfo {
     std::optional<std::string> video_codec;
     std::optional<std::string> resolution; // "1920x1080" as stored, before aspect ratio and rotation
     float sample_aspect = 1;
-    std::optional<double> frame_rate;  // on average
+    std::optional<double> frame_rate;  // on average; exact where the distances are the same
     std::optional<double> uneven_rate; // where the distances differ: each picture has its place at this one
     bool interlaced = false;           // each picture is two halves, taken one after the other
     std::uint16_t rotation = 0;        // 0, 90, 180 or 270

@@ -42,10 +42,15 @@ struct AudioPipe::Shared {
 
 namespace {
 
-// However the pipe's thread ends: the player's clock would wait for its sound forever.
+// However the pipe's thread ends: the player's clock would wait for its sound forever, and a window that rests would
+// never say that there is none.
 struct Finish {
     std::atomic<bool>& over;
-    ~Finish() { over = true; }
+    Wake const& wake;
+    ~Finish() {
+        over = true;
+        wake();
+    }
 };
 
 // The ring's only writer.
@@ -107,7 +112,7 @@ std::expected<AudioPipe::Started, ThreadError> AudioPipe::start(AudioPipeRequest
                    .start = request.start};
     auto const thread = start_thread("audio-pipe", [request = std::move(request), ring = feed.ring,
                                                     shared = pipe.shared_, stop = pipe.stop_.get_token()] {
-        Finish const finish{shared->over};
+        Finish const finish{shared->over, request.wake};
         std::optional<std::uint64_t> silence;
         if (request.start.is_zero())
             silence = ffmpeg::probe::probe_audio(request.ffmpeg, request.source, request.audio_stream,

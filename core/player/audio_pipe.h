@@ -5,6 +5,7 @@
 
 #include "core/base/cancel.h"
 #include "core/base/thread.h"
+#include "core/base/wake.h"
 #include "core/player/sound_feed.h"
 
 #include <cstdint>
@@ -22,6 +23,7 @@ struct AudioPipeRequest {
     std::uint32_t audio_stream = 0; // among the source's audio streams
     Duration start;
     std::uint64_t generation = 0;
+    Wake wake{}; // when there is no more to come
 };
 
 class AudioPipe {

@@ -3,6 +3,7 @@
 #include "core/base/log.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace aiselkwin_core::player {
@@ -26,11 +27,17 @@ Duration time_of_samples(std::uint64_t frames) {
             static_cast<std::uint32_t>(frames % sound_rate * 1'000'000'000 / sound_rate)};
 }
 
+bool look_the_same(VideoFrame const& one, VideoFrame const& other) {
+    auto const a = one.pixels.bytes(), b = other.pixels.bytes();
+    return a.size() == b.size() && std::memcmp(a.data(), b.data(), a.size()) == 0;
+}
+
 } // namespace
 
 PlayerController::PlayerController(PlayerMedia media, std::optional<SoundLink> sound,
-                                   std::uint64_t generation_floor)
-    : media_(std::move(media)), sound_(std::move(sound)), generation_(generation_floor) {
+                                   std::uint64_t generation_floor, Wake wake)
+    : media_(std::move(media)), sound_(std::move(sound)), wake_(std::move(wake)),
+      generation_(generation_floor) {
     auto const end = media_.picture_end.value_or(media_.duration);
     auto const count = video_frame::count_until(end, media_.frame_rate);
     if (count > 0) last_picture_ = count - 1;
@@ -51,6 +58,8 @@ PictureOrder PlayerController::start() {
 
 PictureOrder PlayerController::play() {
     standstill_since_.reset();
+    left_.reset();
+    steps_ = 0;
     if (nothing_left()) return go_to({}, true);
     if (!audio_ && !next_target_) {
         begin_sound();
@@ -75,21 +84,41 @@ void PlayerController::pause() {
 }
 
 PictureOrder PlayerController::seek(Duration target) {
-    if (!is<Seeking>() || is_end(target)) return go_to(target, wants_to_play());
+    steps_ = 0;
+    if (!is<Seeking>() || left_ || is_end(target)) return go_to(target, wants_to_play());
     next_target_ = milliseconds(target.milliseconds());
     return KeepPictures{};
 }
 
+// In a steady film the next picture may look the same, and counts all the same.
+PictureOrder PlayerController::show_next_picture() {
+    auto const next = start_of_frame(frame_number() + 1);
+    if (!media_.is_uneven || is<Ended>()) return seek(next);
+    if (shows_sought()) return go_to(next, false, reel_.shown());
+    ++steps_;
+    return KeepPictures{};
+}
+
+bool PlayerController::shows_sought() const {
+    return !is<Seeking>() && reel_.shows_current();
+}
+
 PictureOrder PlayerController::go_on() {
-    if (!next_target_ || !arrived_) return KeepPictures{};
-    return go_to(*next_target_, wants_to_play());
+    if (next_target_ && arrived_) return go_to(*next_target_, wants_to_play());
+    PictureOrder order;
+    while (steps_ > 0 && shows_sought() && std::holds_alternative<KeepPictures>(order)) {
+        --steps_;
+        order = show_next_picture();
+    }
+    return order;
 }
 
 PictureOrder PlayerController::restart() {
     if (is<Ended>()) return KeepPictures{};
-    begin_generation(); // no picture of before serves any more
+    auto const place = position(); // of the picture that is seen
+    begin_generation();            // no picture of before serves any more
     reel_.begin(generation_);
-    return is<Ready>() ? start() : go_to(position(), wants_to_play());
+    return is<Ready>() ? start() : go_to(place, wants_to_play());
 }
 
 PictureOrder PlayerController::choose_audio(std::uint32_t audio_stream) {
@@ -120,7 +149,7 @@ bool PlayerController::is_end(Duration target) const {
            target.milliseconds() >= media_.duration.milliseconds();
 }
 
-PictureOrder PlayerController::go_to(Duration target, bool resume) {
+PictureOrder PlayerController::go_to(Duration target, bool resume, PictureReel::Picture left) {
     next_target_.reset();
     arrived_ = false;
     restart_point_.reset();
@@ -140,7 +169,8 @@ PictureOrder PlayerController::go_to(Duration target, bool resume) {
     // Past the last picture the sound goes on alone, and that picture stays on screen.
     sought_ = video_frame::first_from(base_, media_.frame_rate);
     if (last_picture_) sought_ = std::min(sought_, *last_picture_);
-    if (!resume && turn_to(sought_)) {
+    left_ = std::move(left);
+    if (!resume && turn_to_sought()) {
         begin_sound();
         return KeepPictures{};
     }
@@ -166,20 +196,22 @@ PictureOrder PlayerController::go_to_end() {
 }
 
 // Shows a picture that is still there, or waits for one that the running feed is about to deliver.
-bool PlayerController::turn_to(std::uint64_t picture) {
+bool PlayerController::turn_to_sought() {
     constexpr std::uint64_t soon = 25; // a new decoder would need longer than for so many
     if (!reel_.shows_current() || !last_pushed_) return false;
-    if (picture < number_of(*reel_.first()) || picture > *last_pushed_ + (picture_over_ ? 0 : soon))
+    if (sought_ < number_of(*reel_.first()) || sought_ > *last_pushed_ + (picture_over_ ? 0 : soon))
         return false;
-    while (number_of(*reel_.shown()) > picture && reel_.show_previous())
+    while (number_of(*reel_.shown()) > sought_ && reel_.show_previous())
         turned_ = true;
-    while (number_of(*reel_.shown()) < picture && reel_.show_next())
+    while (!is_sought(*reel_.shown()) && reel_.show_next())
         turned_ = true;
-    if (picture > *last_pushed_)
-        state_ = Seeking{};
-    else
-        state_ = Paused{};
+    state_ = Seeking{};
+    if (is_sought(*reel_.shown())) leave_seek();
     return true;
+}
+
+bool PlayerController::is_sought(VideoFrame const& picture) const {
+    return number_of(picture) >= sought_ && !(left_ && look_the_same(picture, *left_));
 }
 
 PictureOrder PlayerController::start_pictures(std::uint64_t first) {
@@ -214,7 +246,8 @@ void PlayerController::start_sound() {
                                      .source = media_.source,
                                      .audio_stream = media_.audio_stream,
                                      .start = running_position(),
-                                     .generation = generation_});
+                                     .generation = generation_,
+                                     .wake = wake_});
     if (started) {
         sound_->replace_feed(std::move(started->feed));
         audio_ = std::move(started->pipe);
@@ -235,7 +268,7 @@ void PlayerController::push_frame(VideoFrame frame) {
     last_pushed_ = number_of(frame);
     reel_.push(std::make_shared<VideoFrame const>(std::move(frame)));
     // Which one is the last shows only when the feed is over.
-    if (is<Ended>() || (is<Seeking>() && *last_pushed_ < sought_)) return reel_.pass();
+    if (is<Ended>() || (is<Seeking>() && !is_sought(*reel_.last()))) return reel_.pass();
     if (is<Seeking>() || !reel_.shows_current()) turned_ = reel_.show_next();
     if (next_target_)
         arrived_ = true;
@@ -389,6 +422,7 @@ void PlayerController::freeze() {
 void PlayerController::leave_seek() {
     auto const* const seeking = std::get_if<Seeking>(&state_);
     if (!seeking) return;
+    if (std::exchange(left_, nullptr)) base_ = milliseconds(reel_.shown()->pts.milliseconds());
     if (seeking->resume)
         run();
     else
@@ -410,10 +444,11 @@ Duration PlayerController::running_position() const {
 
 Duration PlayerController::position() const {
     auto position = next_target_.value_or(running_position());
-    // Whoever has paused means the picture that he sees: a cut here begins with it.
+    // Whoever has paused means the picture that he sees: a cut here begins with it. After a seek it begins a little
+    // later than asked for.
     if (is<Paused>() && reel_.shows_current()) {
         auto const start = milliseconds(reel_.shown()->pts.milliseconds());
-        if (start <= position && position - start < frame_duration()) position = start;
+        if (std::max(start, position) - std::min(start, position) < frame_duration()) position = start;
     }
     return media_.duration.is_zero() ? position : std::min(position, media_.duration);
 }
@@ -434,8 +469,8 @@ bool PlayerController::nothing_left() const {
 }
 
 std::uint64_t PlayerController::frame_number() const {
-    return reel_.shows_current() && !is<Seeking>() ? number_of(*reel_.shown())
-                                                   : video_frame::number_at(position(), media_.frame_rate);
+    if (!shows_sought()) return video_frame::number_at(position(), media_.frame_rate);
+    return std::min(number_of(*reel_.shown()), last_picture_.value_or(UINT64_MAX)); // it may be there twice
 }
 
 std::uint64_t PlayerController::number_of(VideoFrame const& picture) const {

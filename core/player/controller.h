@@ -43,6 +43,7 @@ struct PlayerMedia {
     Duration duration;                   // zero: unknown
     std::optional<Duration> picture_end; // where the picture stream ends, which may be before the sound
     FrameRate frame_rate;
+    bool is_uneven = false;         // a picture may stand for several places of that rate
     std::uint32_t audio_stream = 0; // among the source's audio streams
     bool has_sound = false;
     bool has_picture = true;
@@ -62,9 +63,10 @@ public:
     using Instant = std::chrono::steady_clock::time_point;
 
     // Pictures and sound carry the generation of the seek that they were decoded for. A new controller starts
-    // above the highest one of those before it, whose last pictures may still be on their way.
+    // above the highest one of those before it, whose last pictures may still be on their way. The window is woken
+    // when the sound's decoder ends or fails.
     explicit PlayerController(PlayerMedia media, std::optional<SoundLink> sound = {},
-                              std::uint64_t generation_floor = 0);
+                              std::uint64_t generation_floor = 0, Wake wake = {});
     PlayerController(PlayerController const&) = delete;
     PlayerController& operator=(PlayerController const&) = delete;
     ~PlayerController();
@@ -77,6 +79,8 @@ public:
     // earlier target, only the newest one waits: a key that is held down shows pictures, too. A paused film
     // needs no decoder for a picture near the one on the screen.
     [[nodiscard]] PictureOrder seek(Duration target);
+    // On by one picture, however long this one stands.
+    [[nodiscard]] PictureOrder show_next_picture();
     // Decodes anew where it stands: after another size, burnt-in subtitle or audio stream.
     [[nodiscard]] PictureOrder restart();
     [[nodiscard]] PictureOrder choose_audio(std::uint32_t audio_stream);
@@ -87,7 +91,7 @@ public:
     void push_frame(VideoFrame frame);        // dropped when it is of an older seek, or not wanted
     // The feed has delivered its last picture; said again in each frame until another feed starts.
     [[nodiscard]] PictureOrder picture_ended();
-    [[nodiscard]] PictureOrder go_on(); // to the target that waited
+    [[nodiscard]] PictureOrder go_on(); // to the target or the steps that waited
     bool tick(Instant now);             // true: another picture is on screen
 
     [[nodiscard]] PlayerState const& state() const { return state_; }
@@ -103,9 +107,11 @@ public:
     [[nodiscard]] std::optional<std::string> failure_text() const; // why there is no sound
 
 private:
-    PictureOrder go_to(Duration target, bool resume);
+    PictureOrder go_to(Duration target, bool resume, PictureReel::Picture left = {});
     PictureOrder go_to_end();
-    bool turn_to(std::uint64_t picture);
+    bool turn_to_sought();
+    [[nodiscard]] bool is_sought(VideoFrame const& picture) const;
+    [[nodiscard]] bool shows_sought() const;
     PictureOrder start_pictures(std::uint64_t first);
     void begin_sound();
     void start_sound();
@@ -128,6 +134,7 @@ private:
 
     PlayerMedia media_;
     std::optional<SoundLink> sound_;
+    Wake wake_;
     std::optional<AudioPipe> audio_; // none after a seek while paused
     std::optional<std::string> failure_;
 
@@ -148,7 +155,9 @@ private:
     std::optional<Instant> stalled_since_;    // the samples stand still and no more will come
     std::optional<Instant> standstill_since_; // the whole clock stands still after the last picture
 
-    std::uint64_t sought_ = 0;             // the picture that a seek waits for
+    std::uint64_t sought_ = 0;  // the picture that a seek waits for,
+    PictureReel::Picture left_; // or, after a step, the first one from there that is another than this
+    std::size_t steps_ = 0;     // that were asked for on the way to it
     std::optional<Duration> next_target_;  // of the newest seek, while an earlier one is under way
     std::optional<Instant> waiting_since_; // that target
     bool arrived_ = false;                 // the earlier one; now it is that target's turn

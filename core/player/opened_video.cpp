@@ -82,6 +82,7 @@ VideoPipeRequest pictures_of(ffmpeg::probe::MediaInfo const& media, fs::path ffm
     return {.ffmpeg = std::move(ffmpeg),
             .source = media.path,
             .frame_rate = rate,
+            .delay = media.video_delay,
             .matrix = video_frame::matrix_of(media.color_space, lies ? display.width : display.height),
             .decoder_threads = video_pipe::threads_for(display.width, display.height, rate),
             .has_sound = !media.audio_tracks.empty()};

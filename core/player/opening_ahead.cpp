@@ -27,7 +27,9 @@ std::optional<Early> start_early(opening::Question const& question, Duration fro
 
 bool serves(Early const& early, OpenedVideo const& film, VideoPipeRequest const& wanted) {
     auto const& [request, pipe] = early;
-    return film.is_plain && request.ffmpeg == wanted.ffmpeg && request.start == wanted.start &&
+    // In an uneven film only the first picture is sure to begin where a place does.
+    bool const is_placed = request.start.is_zero() || !film.media.uneven_rate;
+    return film.is_plain && is_placed && request.ffmpeg == wanted.ffmpeg && request.start == wanted.start &&
            request.decoder_threads == wanted.decoder_threads;
 }
 

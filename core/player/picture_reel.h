@@ -31,6 +31,7 @@ public:
     [[nodiscard]] std::size_t waiting() const { return pictures_.size() - next_; }
     [[nodiscard]] Picture const& next() const { return pictures_[next_]; }   // when one waits
     [[nodiscard]] Picture const& first() const { return pictures_.front(); } // when one is there
+    [[nodiscard]] Picture const& last() const { return pictures_.back(); }   // when one is there
     [[nodiscard]] std::size_t kept() const; // how many remain behind the next one
 
 private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace aiselkwin_core::player {
 
@@ -11,13 +12,20 @@ PixelBuffer::PixelBuffer(std::size_t size)
 
 namespace video_frame {
 
-FrameRate exact_rate(std::optional<double> average) {
-    if (!average || !(*average > 0 && *average < 1000)) return {};
-    auto const whole = std::round(*average);
-    bool const is_whole = std::abs(*average - whole) < 0.01;
-    auto const numerator = static_cast<std::uint32_t>(is_whole ? whole : std::round(*average * 1001));
-    if (numerator == 0) return {};
-    return {.numerator = numerator, .denominator = is_whole ? 1u : 1001u};
+// By the rate's continued fraction, whose every step is the nearest one with so small a denominator.
+FrameRate exact_rate(std::optional<double> rate) {
+    constexpr double same = 1e-9; // not a picture apart in a year
+    if (!rate || !(*rate > 0.001 && *rate < 1000)) return {};
+    struct Fraction {
+        double over, under;
+    } before{1, 0}, found{std::floor(*rate), 1};
+    for (double rest = *rate; std::abs(found.over / found.under / *rate - 1) > same;) {
+        rest = 1 / (rest - std::floor(rest));
+        auto const whole = std::floor(rest);
+        before = std::exchange(found, {whole * found.over + before.over, whole * found.under + before.under});
+    }
+    return {.numerator = static_cast<std::uint32_t>(found.over),
+            .denominator = static_cast<std::uint32_t>(found.under)};
 }
 
 Duration start_of(std::uint64_t number, FrameRate rate) {

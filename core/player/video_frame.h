@@ -60,8 +60,8 @@ struct VideoFrame {
 
 namespace video_frame {
 
-// ffprobe's average as the fraction that it stands for: 23.976 is 24000/1001. 25/1 when it makes no sense.
-FrameRate exact_rate(std::optional<double> average);
+// As the fraction that it stands for: 23.976023976 is 24000/1001. 25/1 when it makes no sense.
+FrameRate exact_rate(std::optional<double> rate);
 
 // Pictures are counted from 0. A position belongs to the nearest one.
 Duration start_of(std::uint64_t number, FrameRate rate);

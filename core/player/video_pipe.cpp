@@ -268,52 +268,55 @@ void append(Arguments& to, auto const& more) {
     to.insert(to.end(), std::begin(more), std::end(more));
 }
 
-// Where ffmpeg's own seek goes, and how much of what it decodes from there is dropped.
-struct Seek {
-    Duration to;
-    Duration drop;
-};
-
-// The first pictures of an AVI are broken after any seek; decoding them from the beginning costs nothing more,
-// since the key frame before them is the first one.
-Seek seek_before(VideoPipeRequest const& request) {
-    auto const lead =
-        request.start < seconds(1) ? request.start : ffmpeg::lead_in(request.source, request.start);
-    return {.to = request.start - lead, .drop = lead};
+// How long before the request's place ffmpeg's seek goes. The first pictures of an AVI are broken after any seek;
+// decoding them from the beginning costs nothing more, since the key frame before them is the first one.
+Duration lead_of(VideoPipeRequest const& request) {
+    return request.start < seconds(1) ? request.start : ffmpeg::lead_in(request.source, request.start);
 }
 
-// Lets each decoded picture through once, beginning with the first one. Its stream may begin a part of a
-// picture later than its file, by the sound encoder's delay; the rate's filter, which rounds to the nearest
-// picture, would then double some and drop others.
-std::string steady_rate(std::string_view pictures_per_second, std::string_view rate) {
-    constexpr double tolerance = 0.125; // of a picture, for containers that round their times
-    return fmt::format("setpts=PTS-(mod(STARTT+{1}/{0}\\,1/{0})-{1}/{0})/TB,fps={2}:start_time=0",
-                       pictures_per_second, tolerance, rate);
+// To the key frame before a moment. Its pictures have to be decoded in any case, and the last one before the moment
+// may be what stands there: in a screen recording for minutes.
+Arguments rough_seek(Duration to) {
+    Arguments options = pipe_run::seek_option(to);
+    if (!options.empty()) options.insert(options.begin(), "-noaccurate_seek");
+    return options;
 }
 
-std::string steady_rate(FrameRate rate) {
-    auto const text = fmt::format("{}/{}", rate.numerator, rate.denominator);
-    return steady_rate(fmt::format("({})", text), text);
+constexpr double tolerance = 0.125; // of a picture, for containers that round their times
+
+// For each place from zero on the picture that stands there. A stream may begin a part of a picture later than its
+// file, by the sound encoder's delay; the rate's filter, which rounds to the nearest place, would then double some
+// pictures and drop others. So all of them come earlier by that part, in seconds, as by the seek's lead.
+std::string steady_rate(std::string_view part, Duration lead, std::string_view rate) {
+    return fmt::format("setpts=round(PTS-({}+{})/TB),fps={}:start_time=0:eof_action=pass", part,
+                       pipe_run::seconds_text(lead), rate);
+}
+
+std::string steady_rate(VideoPipeRequest const& request, Duration lead) {
+    auto const [numerator, denominator] = request.frame_rate;
+    double const rate = 1. * numerator / denominator;
+    double const places = request.delay.seconds() * rate + tolerance;
+    return steady_rate(fmt::format("{:.9f}", (places - std::floor(places) - tolerance) / rate), lead,
+                       fmt::format("{}/{}", numerator, denominator));
 }
 
 // The subtitles come from a second opening of the film that begins up to ten seconds earlier, so that a
-// caption that is already on screen at the start is there too.
+// caption that is already on screen at the start is there too. Each comes and goes with the picture nearest to it.
 void append_overlay(Arguments& arguments, VideoPipeRequest const& request, std::uint32_t subtitle,
-                    std::string const& cut, std::string const& picture) {
+                    std::string const& rate, std::string const& size) {
     auto const back = std::min(request.start, seconds(10));
-    auto const shift = pipe_run::seconds_text(back + milliseconds(1));
+    auto const picture = video_frame::start_of(1, request.frame_rate);
+    auto const shift = pipe_run::seconds_text(back + Duration::of_nanoseconds(picture.nanoseconds() / 2));
     auto timing = fmt::format("PTS-{}/TB", shift);
     if (request.start < milliseconds(500)) // a caption that begins with the film is in its first picture
         timing = fmt::format("if(lt(T\\,{})\\,-{}/TB\\,{})",
                              pipe_run::seconds_text(request.start + milliseconds(250)),
                              pipe_run::seconds_text(milliseconds(1)), timing);
-    auto options = pipe_run::seek_option(request.start - back);
-    options.insert(options.begin(), "-noaccurate_seek");
-    append(arguments, ffmpeg::confined_input(request.source, options));
+    append(arguments, ffmpeg::confined_input(request.source, rough_seek(request.start - back)));
     append(arguments, Arguments{"-an", "-filter_complex",
-                                fmt::format("[1:s:{}]setpts={}[s];[0:V:0]{}null[p];"
-                                            "[p][s]overlay=eof_action=pass,{}[v]",
-                                            subtitle, timing, cut, picture),
+                                fmt::format("[1:s:{}]setpts={}[s];[0:V:0]{},settb=AVTB[p];"
+                                            "[p][s]overlay=eof_action=pass,scale={}[v]",
+                                            subtitle, timing, rate, size),
                                 "-map", "[v]"});
 }
 
@@ -348,9 +351,8 @@ std::uint32_t threads_for(std::uint32_t width, std::uint32_t height, FrameRate r
 
 namespace {
 
-// What becomes of the pictures of an input that begins at the right place, once `cut` has been taken from it.
-Arguments picture_output(std::string const& cut, std::string const& rate, std::string const& size) {
-    return {"-an", "-sn", "-vf", fmt::format("{}{},scale={}:out_range=tv", cut, rate, size)};
+Arguments picture_output(std::string const& rate, std::string const& size) {
+    return {"-an", "-sn", "-vf", fmt::format("{},scale={}:out_range=tv", rate, size)};
 }
 
 std::string size_of(VideoPipeRequest const& request) {
@@ -361,21 +363,12 @@ Arguments raw_pictures(PictureFormat format) {
     return {"-f", "rawvideo", "-pix_fmt", std::string(name_of(format)), "pipe:1"};
 }
 
-// The film from the request's place on, and what has to be cut from it before that.
-struct Input {
+Arguments input_from(VideoPipeRequest const& request, Duration lead) {
     Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error"};
-    std::string cut;
-};
-
-Input input_from(VideoPipeRequest const& request) {
-    Input input;
-    auto const seek = seek_before(request);
-    if (!seek.drop.is_zero())
-        input.cut = fmt::format("trim=start={0},setpts=PTS-{0}/TB,", pipe_run::seconds_text(seek.drop));
     Arguments options{"-threads", std::to_string(request.decoder_threads)};
-    append(options, pipe_run::seek_option(seek.to));
-    append(input.arguments, ffmpeg::confined_input(request.source, options));
-    return input;
+    append(options, rough_seek(request.start - lead));
+    append(arguments, ffmpeg::confined_input(request.source, options));
+    return arguments;
 }
 
 // With a line that tells their size and rate.
@@ -388,8 +381,7 @@ Arguments told_pictures() {
 std::vector<std::string> build_waiting_command(VideoPipeRequest const& request) {
     Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error", "-copyts"};
     append(arguments, ffmpeg::input_to_come({"-threads", std::to_string(request.decoder_threads)}));
-    append(arguments, picture_output("trim=start=0,", // the place itself is at zero
-                                     steady_rate(request.frame_rate), size_of(request)));
+    append(arguments, picture_output(steady_rate(request, {}), size_of(request)));
     append(arguments, told_pictures());
     return arguments;
 }
@@ -405,24 +397,27 @@ std::vector<std::string> build_unseen_command(VideoPipeRequest const& request, P
     auto const even = [&](std::string_view side) { // as `size_within` does
         return fmt::format("trunc({}*min({}/{}\\,{}/{})/2)*2", side, room.width, width, room.height, height);
     };
-    auto [arguments, cut] = input_from(request);
-    append(arguments, picture_output(cut, steady_rate("FR", "source_fps"),
+    auto const lead = lead_of(request);
+    // Nobody has told yet when the film's first picture begins; the first one that comes shares that part.
+    auto const part = fmt::format("mod(STARTT+{0}/FR\\,1/FR)-{0}/FR", tolerance);
+    auto arguments = input_from(request, lead);
+    append(arguments, picture_output(steady_rate(part, lead, "source_fps"),
                                      fmt::format("{}:{}", even(width), even(height))));
     append(arguments, told_pictures());
     return arguments;
 }
 
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format) {
-    auto [arguments, cut] = input_from(request);
-    auto const rate = steady_rate(request.frame_rate);
+    auto const lead = lead_of(request);
+    auto const rate = steady_rate(request, lead);
+    auto arguments = input_from(request, lead);
     if (request.overlay_subtitle)
-        append_overlay(arguments, request, *request.overlay_subtitle, cut,
-                       fmt::format("{},scale={}{}", rate, size_of(request),
-                                   format == PictureFormat::Yuv420p ? ":out_range=tv" : ""));
+        append_overlay(arguments, request, *request.overlay_subtitle, rate,
+                       size_of(request) + (format == PictureFormat::Yuv420p ? ":out_range=tv" : ""));
     else if (format == PictureFormat::Yuv420p)
-        append(arguments, picture_output(cut, rate, size_of(request)));
+        append(arguments, picture_output(rate, size_of(request)));
     else
-        append(arguments, Arguments{"-an", "-sn", "-vf", cut + rate, "-s", size_of(request)});
+        append(arguments, Arguments{"-an", "-sn", "-vf", rate, "-s", size_of(request)});
     append(arguments, raw_pictures(format));
     append_null_outputs(arguments, request);
     return arguments;

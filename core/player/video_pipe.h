@@ -27,6 +27,7 @@ struct VideoPipeRequest {
     std::optional<std::uint32_t> overlay_subtitle; // a subtitle stream of pictures, burnt in
     Duration start;
     FrameRate frame_rate;
+    Duration delay;        // how much later than the source its pictures begin
     std::uint64_t tag = 0; // copied into every picture
     std::uint32_t width = 0;
     std::uint32_t height = 0;

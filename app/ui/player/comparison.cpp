@@ -38,9 +38,10 @@ Comparison::Comparison(Films films, Wake wake)
 }
 
 void Comparison::obey(TransportCommand const& command) {
-    auto const [plays, to] = movement_of(command, controller_);
+    auto const [plays, to, to_next_picture] = movement_of(command, controller_);
     if (plays) *plays ? follow(controller_.play()) : controller_.pause();
     if (to) follow(controller_.seek(*to));
+    if (to_next_picture) follow(controller_.show_next_picture());
     if (std::holds_alternative<ClearMarkers>(command)) leave_ = true;
     wake_();
 }

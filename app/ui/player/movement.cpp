@@ -25,7 +25,7 @@ Movement movement_of(session::TransportCommand const& command, player::PlayerCon
         [&](SeekBack const& seek) { return Movement{.to = position - seek.by}; },
         [](Start) { return Movement{.to = Duration()}; },
         [&](End) { return end.is_zero() ? Movement() : Movement{.to = end}; },
-        [&](StepForward) { return Movement{.plays = false, .to = player.start_of_frame(frame + 1)}; },
+        [](StepForward) { return Movement{.plays = false, .to_next_picture = true}; },
         [&](StepBack) {
             return Movement{.plays = false,
                             .to = player.start_of_frame(frame - std::min<std::uint64_t>(frame, 1))};

@@ -9,9 +9,10 @@
 
 namespace AiSelkwin::ui {
 
-struct Movement { // first the one, then the other; none: as it is
+struct Movement { // one after the other; none: as it is
     std::optional<bool> plays{};
     std::optional<aiselkwin_core::Duration> to{};
+    bool to_next_picture = false;
 };
 // Empty for the commands that are about something else.
 Movement movement_of(session::TransportCommand const& command,

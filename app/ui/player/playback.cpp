@@ -33,7 +33,7 @@ void show_frame(gui::Context& context, gui::Texture& texture, std::string name,
 
 Playback::Playback(Film film, std::optional<player::SoundLink> sound, std::uint64_t generation_floor,
                    Wake wake)
-    : controller_(std::move(film.media), std::move(sound), generation_floor),
+    : controller_(std::move(film.media), std::move(sound), generation_floor, wake),
       request_(std::move(film.pictures)), is_plain_(film.is_plain), ahead_(std::move(film.ahead)),
       wake_(std::move(wake)) {
     obey(controller_.start());

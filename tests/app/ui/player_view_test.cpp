@@ -74,6 +74,19 @@ TEST(PlayerView, SaysWhyAFileCannotBePlayedAndOffersAnother) {
     EXPECT_TRUE(screen.is_loaded());
 }
 
+TEST(PlayerView, SaysThatASoundCannotBePlayed) {
+    TemporaryFolder const folder;
+    auto sound = aiselkwin_tests::read_file(aiselkwin_tests::small_sound());
+    sound.replace(20, 2, "\x34\x12"); // a codec that nobody knows
+    auto const ends = player::sound_feed::connect();
+    auto [answer, receiver] = channel<std::optional<player::SoundLink>>();
+    answer.send(ends.link);
+    PlayerScreen screen;
+    screen.player.await_sound(std::move(receiver));
+    screen.open(folder.file("song.wav", sound));
+    screen.until([&] { return screen.shows(tr("Player.Unreadable")); });
+}
+
 TEST(PlayerView, SaysThatTheFileIsGone) {
     TemporaryFolder const folder;
     auto const film = folder.path() / "film.mp4";

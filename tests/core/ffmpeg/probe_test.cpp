@@ -135,31 +135,42 @@ TEST(Probe, TellsTheLengthWhereverItStands) {
             EXPECT_NEAR(probe_duration("ffprobe", c.file)->seconds(), 2, 0.05) << c.file;
         }
     }
-    auto const merged = read_video(R"("start_time": "0.5",
-        "tags": {"DURATION": "00:00:04.000000000", "_STATISTICS_WRITING_APP": "mkvmerge"})");
-    EXPECT_EQ(merged.duration, milliseconds(4500));
+    // ffmpeg copies mkvmerge's tags, writes the length anew as an end, and leaves the date out.
+    for (auto const& [date, length] : {std::pair("\"creation_time\": \"2024\"", 4500), std::pair("", 4000)})
+        EXPECT_EQ(read(fmt::format(R"({{"format": {{"tags": {{{}}}}}, "streams": [{{"codec_type": "video",
+            "start_time": "0.5", "tags": {{"DURATION": "00:00:04", "_STATISTICS_WRITING_APP": "mkvmerge"}}}}]}})",
+                                   date))
+                      .duration.milliseconds(),
+                  length);
+    // What a fragmented MP4 doesn't know.
+    auto const fragmented = read(R"({"format": {"duration": "143165.576500"}, "streams": [
+        {"codec_type": "video", "duration_ts": 4294967295, "duration": "143165.576500"}]})");
+    EXPECT_EQ(fragmented.duration, Duration());
 }
 
-TEST(Probe, KnowsFilmsWhosePicturesAreUneven) {
+TEST(Probe, TellsHowManyPicturesASecondHas) {
+    constexpr double cinema = 24000. / 1001, television = 30000. / 1001;
     struct {
         char const *exact, *average;
-        std::optional<double> uneven;
+        std::optional<double> rate, uneven;
     } const cases[] = {
-        {"30/1", "3390/149", 30},    // a phone
-        {"30/1", "0/0", 30},         // a browser, which doesn't say
-        {"1000/1", "15000/499", 60}, // on no grid at all
-        {"25/1", "25/1", {}},
-        {"30000/1001", "30000/1001", {}},
-        {"50/1", "25/1", {}}, // fields
-        {"30000/1001", "24000/1001", {}},
-        {"60000/1001", "24000/1001", {}}, // pictures that are shown again
+        {"30/1", "3390/149", 3390. / 149, 30},     // a phone
+        {"30/1", "0/0", {}, 30},                   // a browser, which doesn't say
+        {"1000/1", "15000/499", 15000. / 499, 60}, // on no grid at all
+        {"25/1", "25/1", 25, {}},
+        {"30000/1001", "72000/2402", television, {}}, // one picture is missing
+        {"45000/1499", "45000/1499", 45000. / 1499, {}},
+        {"50/1", "25/1", 25, {}}, // fields
+        {"30000/1001", "24000/1001", cinema, {}},
+        {"60000/1001", "24000/1001", cinema, {}}, // pictures that are shown again
     };
-    for (auto const& c : cases)
-        EXPECT_EQ(
-            read_video(fmt::format(R"("r_frame_rate": "{}", "avg_frame_rate": "{}")", c.exact, c.average))
-                .uneven_rate,
-            c.uneven)
-            << c.exact << " " << c.average;
+    for (auto const& c : cases) {
+        auto const info =
+            read_video(fmt::format(R"("r_frame_rate": "{}", "avg_frame_rate": "{}")", c.exact, c.average));
+        EXPECT_EQ(info.uneven_rate, c.uneven) << c.exact << " " << c.average;
+        ASSERT_EQ(info.frame_rate.has_value(), c.rate.has_value()) << c.exact << " " << c.average;
+        EXPECT_DOUBLE_EQ(info.frame_rate.value_or(0), c.rate.value_or(0)) << c.exact << " " << c.average;
+    }
 }
 
 TEST(Probe, FindsNothingInACutFromBehindTheEnd) {

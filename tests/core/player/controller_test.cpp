@@ -24,6 +24,7 @@ struct Stage {
             VideoFrame frame;
             frame.pts = feed.from;
             frame.tag = feed.generation;
+            if (look) frame.pixels = PixelBuffer(1), frame.pixels.bytes()[0] = std::byte(look(feed.from));
             controller.push_frame(std::move(frame));
         }
     }
@@ -33,6 +34,7 @@ struct Stage {
         return controller.tick(now);
     }
     StartPictures feed{};
+    std::function<std::uint64_t(Duration)> look; // of the picture at a place
 };
 
 TEST(Controller, ShowsTheLatestPictureThatIsDue) {
@@ -124,6 +126,34 @@ TEST(Controller, ASoundDeviceThatOpensDuringTheStartKeepsTheFirstPicture) {
     }
 }
 
+// A cut from here, or a marker, begins with what the user sees; and that stays when the window's layout changes.
+TEST(Controller, APausedFilmStandsWhereItsPictureBegins) {
+    auto const place_of = [](auto const& move) {
+        Stage stage(silent(seconds(10)));
+        stage.pass(0);
+        move(stage);
+        auto const place = stage.controller.shown()->pts;
+        EXPECT_EQ(stage.controller.position(), place);
+        stage.obey(stage.controller.restart());
+        EXPECT_EQ(stage.controller.position(), place);
+        stage.pass(10);
+        EXPECT_EQ(stage.controller.shown()->pts, place);
+        return place;
+    };
+    auto const play = [](Stage& stage) {
+        stage.obey(stage.controller.play());
+        stage.pass(0);
+        stage.pass(95);
+        stage.controller.pause();
+    };
+    auto const click = [](Stage& stage) {
+        stage.obey(stage.controller.seek(milliseconds(5015)));
+        stage.pass(10);
+    };
+    EXPECT_EQ(place_of(play), milliseconds(80));
+    EXPECT_EQ(place_of(click), milliseconds(5040));
+}
+
 // A key that is held down: a decoder that is on its way arrives before another one starts.
 TEST(Controller, SeeksToTheNewestTargetOnceAPictureIsThere) {
     Stage stage(silent(seconds(100)));
@@ -180,11 +210,48 @@ TEST(Controller, StepsThroughThePicturesThatAreThere) {
     EXPECT_EQ(stage.controller.position(), stage.controller.shown()->pts);
 }
 
+// In a screen recording one may stand for long.
+TEST(Controller, StepsOnToAnotherPicture) {
+    auto media = silent(seconds(10));
+    media.is_uneven = true;
+    Stage stage(media);
+    auto& controller = stage.controller;
+    stage.look = [](Duration at) {
+        return at < seconds(1) ? 0 : at < seconds(4) ? 1 : at.milliseconds() / 40;
+    };
+    auto const step = [&] { stage.obey(controller.show_next_picture()); };
+    stage.pass(0);
+    step();
+    EXPECT_TRUE(stage.pass(10));
+    EXPECT_EQ(controller.position(), seconds(1));
+    step(); // three at once, the second of which leads past what waits
+    step();
+    step();
+    for (int i = 0; i < 3; ++i) {
+        stage.pass(10);
+        stage.obey(controller.go_on());
+    }
+    EXPECT_EQ(controller.position(), milliseconds(4080));
+    EXPECT_EQ(controller.shown()->pts, milliseconds(4080));
+
+    // On the way somebody changes his mind.
+    stage.obey(controller.seek(seconds(2)));
+    stage.pass(10);
+    step();
+    stage.obey(controller.seek(seconds(3)));
+    stage.pass(10);
+    EXPECT_EQ(controller.position(), seconds(3));
+    step();
+    stage.obey(controller.play());
+    stage.pass(0);
+    EXPECT_LT(controller.position(), milliseconds(3100));
+}
+
 TEST(Controller, CountsPicturesExactly) {
     FrameRate const film{24000, 1001};
-    EXPECT_EQ(video_frame::exact_rate(23.976), film);
-    EXPECT_EQ(video_frame::exact_rate(29.97), (FrameRate{30000, 1001}));
-    EXPECT_EQ(video_frame::exact_rate(25.004), (FrameRate{25, 1}));
+    for (auto const& rate :
+         {film, {30000, 1001}, {25, 1}, {45000, 1499}, {179, 6}, {1, 5}}) // odd ones are cameras'
+        EXPECT_EQ(video_frame::exact_rate(1. * rate.numerator / rate.denominator), rate) << rate.numerator;
     for (auto const& nonsense : {std::optional<double>(), std::optional(0.0), std::optional(90000.0)})
         EXPECT_EQ(video_frame::exact_rate(nonsense), (FrameRate{25, 1}));
     EXPECT_EQ(video_frame::number_at(milliseconds(1020), {}), 26);

@@ -20,6 +20,16 @@ VideoPipeRequest request_for(std::filesystem::path ffmpeg, std::filesystem::path
     return {.ffmpeg = std::move(ffmpeg), .source = std::move(source), .width = 64, .height = 36};
 }
 
+// As the player does it.
+VideoPipeRequest request_for(std::filesystem::path const& film) {
+    auto const info = ffmpeg::probe::probe_media_info("ffprobe", film);
+    EXPECT_TRUE(info) << film;
+    auto request = pictures_of(info.value_or(ffmpeg::probe::MediaInfo{}), "ffmpeg");
+    request.width = 64;
+    request.height = 36;
+    return request;
+}
+
 std::string command_line(VideoPipeRequest const& request, PictureFormat format) {
     return fmt::format("{}", fmt::join(video_pipe::build_command(request, format), " "));
 }
@@ -48,7 +58,8 @@ TEST(VideoPipe, AsksFfmpegForWhatThePlayerShows) {
     request.start = milliseconds(83'500);
     request.frame_rate = {30000, 1001};
     EXPECT_THAT(command_line(request, PictureFormat::Yuv420p),
-                AllOf(HasSubstr(" -threads 5 -ss 83.500000 -i /"), HasSubstr("talk.mp4 -an -sn -vf "),
+                AllOf(HasSubstr(" -threads 5 -noaccurate_seek -ss 83.500000 -i /"),
+                      HasSubstr("talk.mp4 -an -sn -vf "),
                       EndsWith(",scale=64x36:out_range=tv -f rawvideo -pix_fmt yuv420p pipe:1")));
     request.source = "clip.avi";
     EXPECT_THAT(command_line(request, PictureFormat::Rgba),
@@ -60,10 +71,10 @@ TEST(VideoPipe, AsksFfmpegForWhatThePlayerShows) {
     request.start = milliseconds(12'500);
     EXPECT_THAT(command_line(request, PictureFormat::Yuv420p),
                 AllOf(HasSubstr(" -noaccurate_seek -ss 2.500000 -i /"),
-                      HasSubstr(" -filter_complex [1:s:1]setpts=PTS-10.001000/TB[s];")));
+                      HasSubstr(" -filter_complex [1:s:1]setpts=PTS-10.016683/TB[s];")));
     request.start = milliseconds(200);
     EXPECT_THAT(command_line(request, PictureFormat::Rgba),
-                HasSubstr("setpts=if(lt(T\\,0.450000)\\,-0.001000/TB\\,PTS-0.201000/TB)[s]"));
+                HasSubstr("setpts=if(lt(T\\,0.450000)\\,-0.001000/TB\\,PTS-0.216683/TB)[s]"));
 }
 
 // Whatever the container's index is worth, and however much later than the sound the pictures begin.
@@ -174,9 +185,51 @@ TEST(VideoPipe, ShowsEachPictureOnce) {
                                "color=s=64x36:r=24000/1001:d=4,format=yuv420p,geq=lum=16+N:cb=128:cr=128"},
                               sound,
                               {"-c:v", "ffv1", "-c:a", "aac"}}));
-    auto const seen = first_pictures(film, {}, {24000, 1001}, 90);
+    auto const seen = numbers_of(VideoPipe::start(request_for(film), PictureFormat::Yuv420p), 90);
     for (std::size_t i = 0; i < seen.size(); ++i)
         EXPECT_EQ(seen[i], i);
+}
+
+// Also where it began long before, or where the rate is that of a camera whose clock is a little off.
+TEST(VideoPipe, SeeksToThePictureThatPlayingShowsThere) {
+    using aiselkwin_tests::timed_picture;
+    struct {
+        char const* name;
+        std::string filter;
+    } const films[] = {{"stands.mp4", "select=lt(n\\,30)*not(mod(n\\,3))+gt(n\\,110)"},
+                       {"stands.mkv", "select=lt(n\\,30)+gt(n\\,110)"},
+                       {"on-no-grid.mp4", "setpts=PTS+mod(N*7\\,11)*0.003/TB"},
+                       {"slow-clock.mp4", "setpts=N*1499/45000/TB"}};
+    std::vector<std::string> const codec{
+        "-vsync", "passthrough", "-video_track_timescale", "90000", "-c:v", "libx264", "-qp", "0",
+        "-g",     "60"};
+    for (auto const& [name, filter] : films) {
+        auto const film =
+            aiselkwin_tests::media(name, joined({timed_picture("settb=1/90000," + filter, 6), codec}));
+        auto request = request_for(film);
+        auto const played = numbers_of(VideoPipe::start(request, PictureFormat::Yuv420p), 1000);
+        ASSERT_GT(played.size(), 130) << name;
+        for (std::size_t const place : {1, 31, 59, 60, 61, 100, 127}) {
+            request.start = milliseconds(video_frame::start_of(place, request.frame_rate).milliseconds());
+            std::vector const there(&played[place], &played[place + 3]);
+            EXPECT_EQ(numbers_of(VideoPipe::start(request, PictureFormat::Yuv420p), 3), there)
+                << name << place;
+            auto early = VideoPipe::stand_by(request);
+            ASSERT_TRUE(early);
+            early->go(request);
+            EXPECT_EQ(numbers_of(std::move(early), 3), there) << name << place;
+        }
+    }
+}
+
+// Its container may not say for how long.
+TEST(VideoPipe, ShowsTheLastPicture) {
+    auto const film = aiselkwin_tests::media(
+        "short-end.flv", joined({aiselkwin_tests::timed_picture("select=not(mod(n\\,2))", 1),
+                                 {"-vsync", "passthrough", "-c:v", "flv1", "-q:v", "1"}}));
+    auto const seen = numbers_of(VideoPipe::start(request_for(film), PictureFormat::Yuv420p), 1000);
+    ASSERT_FALSE(seen.empty());
+    EXPECT_EQ(seen.back(), 24);
 }
 
 // Phones, screen recordings and calls: none of their pictures may share its place with another.

@@ -116,6 +116,7 @@ void PlayerView::load(OpenRequest request, Film film, Found& found) {
                                      .duration = media.duration,
                                      .picture_end = film->picture_end,
                                      .frame_rate = pictures.frame_rate,
+                                     .is_uneven = media.uneven_rate.has_value(),
                                      .has_sound = pictures.has_sound,
                                      .has_picture = has_picture},
                            .pictures = std::move(pictures),
