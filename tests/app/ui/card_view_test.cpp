@@ -193,6 +193,22 @@ TEST(CardView, WorksOnABatchAsFarAsTheUserAgrees) {
     EXPECT_EQ(fs::file_size(bench.folder.path() / "film.mkv"), 12) << "not agreed to";
 }
 
+TEST(CardView, NamesWhatABatchWouldReplaceHoweverLongItIs) {
+    Bench bench;
+    std::string names;
+    for (char letter = 'a'; letter <= 'y'; ++letter) {
+        std::string const name{letter};
+        bench.folder.file(name + ".srt", "1\n00:00:00,000 --> 00:00:01,000\nGood evening\n");
+        names += (names.empty() ? "\"" : ",\"") + name + ".srt\"";
+    }
+    bench.folder.file("y.vtt", "here already");
+    bench.cut("-c:s webvtt", "{name}.vtt", R"(,"batch":[)" + names + "]");
+    ASSERT_TRUE(bench.card().in<phase::Batch>()) << text_of(bench.card());
+    auto const replaced = tr_args("Batch.Line", {"y.srt → y.vtt", tr_args("Batch.WouldReplace", {"y.vtt"})});
+    EXPECT_TRUE(bench.shows(replaced));
+    EXPECT_TRUE(bench.shows(tr_args("Batch.More", {"4"})));
+}
+
 // Nothing on the card comes closer to its edge than its margin, in any language.
 void expect_room(Bench& bench, std::string_view state) {
     float const edge = bench.size.width - 12;
