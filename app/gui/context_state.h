@@ -75,6 +75,7 @@ struct ScrollMemory {
     float target = 0; // where a smooth movement leads
     float content = 0;
     bool at_end = true;
+    bool past_kept = false; // the user has gone on to the very end
     Instant moved_at{};
 };
 

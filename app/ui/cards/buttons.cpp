@@ -166,7 +166,7 @@ ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
     for (auto const& button : buttons)
         labels.push_back(tr(button.key));
     auto const places = place_buttons(ui, labels);
-    ButtonRow row;
+    ButtonRow row{.end = places.empty() ? ui.rest().top : places.front().rect().bottom};
     for (std::size_t i = 0; i < buttons.size(); ++i) {
         CardButton const& button = buttons[i];
         gui::Ui place = places[i].disabled(!button.enabled);

@@ -144,8 +144,7 @@ void show_preset_editor(Ui& ui, ActionCard const& card, Opened& opened, session:
 
 } // namespace
 
-std::optional<gui::Id> show_card(Ui& area, ActionCard const& card, session::ChatView& chat,
-                                 session::Wishes& wishes) {
+ShownCard show_card(Ui& area, ActionCard const& card, session::ChatView& chat, session::Wishes& wishes) {
     auto const& palette = theme::palette_for(area.context());
     auto& opened = area.context().memory<Opened>(area.id("opened"));
     gui::Id const whole = area.id("whole");
@@ -183,7 +182,7 @@ std::optional<gui::Id> show_card(Ui& area, ActionCard const& card, session::Chat
         carry_out(*row.clicked, card, area.context(), chat, wishes);
         area.context().repaint();
     }
-    return row.starts;
+    return {.height = box.height(), .to_buttons = row.end - box.top, .starts = row.starts};
 }
 
 } // namespace AiSelkwin::ui::cards
