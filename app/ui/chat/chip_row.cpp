@@ -3,6 +3,7 @@
 #include "app/ui/look/chip.h"
 #include "app/ui/look/wrapped_rows.h"
 #include "core/base/path_parts.h"
+#include "core/base/text.h"
 #include "core/i18n.h"
 #include "core/jobs/journal.h"
 
@@ -45,7 +46,7 @@ std::string undo_hint(aiselkwin_core::jobs::journal::Entry const& entry) {
 std::vector<Chip> place_chips(gui::Context& context, session::ChatView const& chat,
                               std::span<ReadyText const> ready_texts, Rect room) {
     std::vector<Chip> chips;
-    if (!chat.composer.text.empty() || chat.answering()) return chips;
+    if (!aiselkwin_core::text::trim(chat.composer.text).empty() || chat.answering()) return chips;
     for (auto const& ready : ready_texts)
         chips.push_back({.place = {}, .label = ready.label, .text = ready.text});
     if (chat.cards().undo().offered())
