@@ -43,8 +43,10 @@ float show_title(Ui const& panel) {
 
 } // namespace
 
-void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
+void ChatPanel::show(Ui const& card, ChatView& chat, session::Wishes& wishes,
                      std::span<ReadyText const> ready_texts) {
+    // Buttons come and go here with what they belong to. Who had the keyboard on one goes on writing.
+    Ui const panel = card.with_heir(composer_field_);
     keep_keyboard(panel);
     take_keys(panel, chat.search);
     Rect rest = panel.rect();

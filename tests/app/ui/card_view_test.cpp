@@ -86,8 +86,7 @@ TEST(CardView, LeadsFromAProposalToItsResult) {
     bench.until([&] { return bench.card().state() == CardState::Running; });
     bench.frame();
     bench.frame();
-    ASSERT_TRUE(bench.context.focused_control());
-    EXPECT_EQ(bench.context.focused_control()->access.name, tr("Card.Cancel")) << "Run is gone";
+    EXPECT_FALSE(bench.context.focused()) << "Run is gone, and a further Space cancels nothing";
     bench.until([&] {
         return bench.shows(tr_args("Card.Created", {"cut.mp4"})) && bench.enabled(tr("Card.Compare"));
     });
