@@ -67,12 +67,11 @@ void show_chips(gui::Ui const& panel, std::vector<Chip> const& chips, session::C
         if (auto const* const entry = undo.offered(); chip.undoes && entry)
             panel.tooltip(response, undo_hint(*entry));
         if (!response.clicked) continue;
-        if (chip.undoes) {
+        if (chip.undoes)
             undo.ask(chat.player().film);
-        } else {
+        else
             chat.composer.text = chip.text;
-            panel.context().focus(field);
-        }
+        panel.context().focus(field); // also after the undo, where the same chip may offer the next one
         panel.context().repaint();
     }
 }
