@@ -67,6 +67,10 @@ bool is_checkable(Role role) {
 bool is_selectable(Role role) {
     return role == Role::Row || role == Role::Tab || role == Role::MenuItem;
 }
+// A button that may be on shows or hides what stands under it.
+bool is_expandable(Access const& access) {
+    return access.role == Role::Choice || (access.role == Role::Button && access.on);
+}
 
 // A drop-down's value is what a screen reader would otherwise not say.
 std::string name_of(Control const& control) {
@@ -140,7 +144,8 @@ public:
         state.selected = state.selectable && on;
         state.editable = c->access.role == Role::Edit;
         state.passwordEdit = c->secret;
-        state.expandable = state.hasPopup = c->access.role == Role::Choice;
+        state.hasPopup = c->access.role == Role::Choice;
+        state.expandable = is_expandable(c->access);
         state.expanded = state.expandable && on;
         state.offscreen = !c->rect.meets(c->clip);
         state.modal = c->access.role == Role::Dialog;
@@ -368,6 +373,7 @@ void Accessibility::announce_focus() {
             QAccessible::State changed;
             changed.checked = is_checkable(focused->access.role);
             changed.selected = is_selectable(focused->access.role);
+            changed.expanded = is_expandable(focused->access);
             tell(QAccessibleStateChangeEvent(node(focused->id), changed));
         }
         if (focused->access.range) announce_value(*focused);

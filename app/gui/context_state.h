@@ -75,6 +75,7 @@ struct ScrollMemory {
     float target = 0; // where a smooth movement leads
     float content = 0;
     bool at_end = true;
+    bool past_kept = false; // the user has gone on to the very end
     Instant moved_at{};
 };
 
@@ -129,8 +130,10 @@ struct Context::State {
     Id focus;
     Id before_focus; // the control before the focused one: Tab goes on from there once that one has gone
     Id focus_seen;   // who has been told
+    std::unordered_map<Id, Id> heirs; // of those that have had the focus
     std::vector<CoveredFocus> covered_focus;
     bool focus_by_keyboard = false;
+    bool pressed_by_key = false; // a control, in the last frame: what that changed is still to be shown
     int frames_without_focused = 0;
 
     // Kept while the program runs.

@@ -131,8 +131,8 @@ void Context::State::open_layer(Id id, int layer, Rect rect, Id owner, bool moda
 }
 
 // What menus and dialogs took is given back when they close, unless somebody else has the focus by now. A
-// control that is no longer shown loses it; one frame of grace lets a view give the focus to what it will show
-// next.
+// control that is no longer shown leaves it to its heir; one frame of grace lets a view give the focus to what it
+// will show next.
 void Context::State::settle_focus() {
     for (std::size_t i = covered_focus.size(); i-- > 0;) {
         CoveredFocus const closed = covered_focus[i];
@@ -143,7 +143,7 @@ void Context::State::settle_focus() {
         if (i < covered_focus.size()) { // a menu that opened a dialog
             CoveredFocus& waiting = covered_focus[i];
             if (!record.find(waiting.focus)) {
-                waiting.focus = closed.focus;
+                if (closed.focus) waiting.focus = closed.focus;
                 waiting.before_focus = closed.before_focus;
             }
             continue;
@@ -152,7 +152,7 @@ void Context::State::settle_focus() {
         bool const went_with_it = was ? was->layer >= closed.layer : closed.modal && !focus;
         if (!went_with_it || record.find(focus)) continue;
         before_focus = closed.before_focus;
-        if (record.find(closed.focus)) set_focus(closed.focus, true);
+        if (closed.focus) set_focus(closed.focus, true); // or else its heir gets it
     }
 
     Control const* const focused = focus ? record.find(focus) : nullptr;
@@ -161,8 +161,10 @@ void Context::State::settle_focus() {
     if (focused && dialog != covered_focus.rend() && focused->layer < dialog->layer) {
         dialog->focus = focus;
         set_focus({}, false);
-    } else if (focus && !focused && frames_without_focused++ > 0) {
-        set_focus({}, false);
+    } else if (focus && !focused) {
+        if (frames_without_focused++ == 0) return repaint_at(input.now);
+        auto const heir = heirs.find(focus);
+        set_focus(heir != heirs.end() && record.find(heir->second) ? heir->second : Id{}, false);
     }
 }
 

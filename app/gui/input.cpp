@@ -14,6 +14,13 @@ bool is_text(Event const& event) {
            std::holds_alternative<Paste>(event) || std::holds_alternative<KeyPressed>(event);
 }
 
+// Letters, digits, signs and blanks, which are nothing but shortcuts where nobody writes.
+bool writes(Event const& event) {
+    auto const* key = std::get_if<KeyPressed>(&event);
+    if (!key) return is_text(event);
+    return key->key == Key::Space || (key->key >= Key::Comma && key->key <= Key::Z);
+}
+
 // Keys that may send a text, open or close something, or lead the focus elsewhere.
 bool may_change_scene(Event const& event) {
     auto const* key = std::get_if<KeyPressed>(&event);
@@ -25,12 +32,15 @@ bool may_change_scene(Event const& event) {
 
 // Such keys get a frame of their own, so that what is typed right before or after them reaches the field or
 // the dialog that the user meant, even when the window was slow. Presses of the pointer wait for what was typed
-// before, and what is typed waits for them.
-std::size_t share_of_one_frame(std::vector<Event> const& events) {
+// before, and what is typed waits for them. What is written also waits while the keyboard goes from one control to
+// another.
+std::size_t share_of_one_frame(std::vector<Event> const& events, bool focus_moves) {
     bool text_before = false, press_before = false;
     for (std::size_t i = 0; i < events.size(); i++) {
         bool const press = std::holds_alternative<PointerPressed>(events[i]);
-        if ((text_before && press) || (press_before && is_text(events[i]))) return i;
+        if ((text_before && press) || (press_before && is_text(events[i])) ||
+            (focus_moves && writes(events[i])))
+            return i;
         if (may_change_scene(events[i])) return text_before ? i : i + 1;
         text_before = text_before || is_text(events[i]);
         press_before = press_before || press;
@@ -85,7 +95,10 @@ void Context::State::read_input() {
                         std::make_move_iterator(postponed.end()));
         postponed.clear();
     }
-    auto const end = incoming.begin() + static_cast<std::ptrdiff_t>(share_of_one_frame(incoming));
+    // What a pressed button has changed is shown by this frame, and may take the keyboard elsewhere.
+    bool const focus_moves = std::exchange(pressed_by_key, false) || (focus && !last.find(focus));
+    auto const end =
+        incoming.begin() + static_cast<std::ptrdiff_t>(share_of_one_frame(incoming, focus_moves));
     postponed.assign(std::make_move_iterator(end), std::make_move_iterator(incoming.end()));
     incoming.erase(end, incoming.end());
 

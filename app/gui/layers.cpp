@@ -128,7 +128,7 @@ bool Ui::modal(Salt salt, ModalOptions const& options, FunctionRef<void(Ui&)> co
     Ui ui(*context_, dialog, box, Painter(state.canvas, layer, area.clip()), layer);
     Response const ground =
         ui.sense(box, "ground", Senses::Clicks | Senses::Drags, {Role::Dialog, options.title});
-    Ui inside = ui.part_of(ground);
+    Ui inside = ui.part_of(ground).with_heir(heir_);
     content(inside);
     area.measured(inside);
     return beside.clicked;

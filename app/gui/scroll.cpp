@@ -67,7 +67,7 @@ ScrollState Ui::scroll(Salt salt, Rect rect, ScrollOptions const& options,
     // Whoever has gone on to the very end stays there.
     float const end = std::min(room, std::max(options.keep.value_or(room), 0.f));
     if (options.stick_to_end && memory.at_end)
-        memory.offset = memory.target = memory.target > end + 1 ? room : end;
+        memory.offset = memory.target = memory.past_kept && memory.target > end + 1 ? room : end;
     memory.target += options.scroll_by;
     if (keys.focused) memory.target += read_keys(*this, rect.height(), memory.content);
     if (auto const wheel = state.wheel.find(area); wheel != state.wheel.end()) memory.target += wheel->second;
@@ -76,6 +76,7 @@ ScrollState Ui::scroll(Salt salt, Rect rect, ScrollOptions const& options,
     memory.offset = std::clamp(memory.offset, 0.f, room);
     // As the user left it, before the content grows.
     memory.at_end = memory.target >= room - 1 || std::abs(memory.target - end) <= 1;
+    memory.past_kept = memory.target > end + 1;
     glide_to_target(memory, *context_);
 
     state.scroll_areas.push_back({area, layer_, rect.intersected(painter_.clip()), room});

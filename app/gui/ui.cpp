@@ -20,6 +20,7 @@ Ui::Ui(Context& context, Id id, Rect rect, Painter painter, int layer)
 Ui Ui::child(Rect rect, Salt salt, Flow flow) const {
     Ui child(*context_, id(salt), rect, painter_, layer_);
     child.whole_ = whole_;
+    child.heir_ = heir_;
     child.enabled_ = enabled_;
     child.flow_ = flow;
     return child;
@@ -40,6 +41,12 @@ Ui Ui::disabled(bool disabled) const {
 Ui Ui::part_of(Response const& whole) const {
     Ui ui = *this;
     ui.whole_ = whole.id;
+    return ui;
+}
+
+Ui Ui::with_heir(Id heir) const {
+    Ui ui = *this;
+    ui.heir_ = heir;
     return ui;
 }
 
@@ -120,6 +127,7 @@ Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
         response.hovered = response.pointed;
         response.held = state.held == response.id;
         response.focused = has(senses, Senses::Focus) && state.focus == response.id;
+        if (response.focused && heir_) state.heirs[response.id] = heir_;
         if (hit != state.hits.end()) {
             Hit const& h = hit->second;
             response.pressed = h.pressed;
@@ -135,7 +143,7 @@ Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
         if (response.focused && has(senses, Senses::Clicks) && pressed_by_keyboard(access.role))
             take<KeyPressed>([&](KeyPressed const& press) {
                 if (press.repeated || (press.key != Key::Enter && press.key != Key::Space)) return false;
-                response.clicked = response.by_keyboard = true;
+                response.clicked = response.by_keyboard = state.pressed_by_key = true;
                 response.modifiers = press.modifiers;
                 response.at = rect.centre();
                 return true;

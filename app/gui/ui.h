@@ -85,6 +85,9 @@ public:
     [[nodiscard]] Ui disabled(bool disabled = true) const; // its controls are shown but take nothing
     // Its controls belong to that one, as tabs to their bar, for those who do not see where they stand.
     [[nodiscard]] Ui part_of(Response const& whole) const;
+    // Where the keyboard goes when one of its controls, or of the dialogs that it opens, had it and is gone,
+    // and no view gives it to somebody else.
+    [[nodiscard]] Ui with_heir(Id heir) const;
 
     // Placing one after the other.
     Rect place(Size size);
@@ -149,6 +152,7 @@ private:
     Painter painter_;
     int layer_;
     Id whole_{}; // of which its controls are parts
+    Id heir_{};  // of the keyboard
     bool enabled_ = true;
     Flow flow_ = Flow::Down;
     float gap_ = 8;

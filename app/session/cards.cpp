@@ -72,7 +72,7 @@ void Cards::take_undo_news() {
         for (auto& card : cards_)
             if (auto* const done = std::get_if<card_phase::Done>(&card.phase))
                 if (std::ranges::any_of(news.trashed, [&](auto const& file) {
-                        return path_parts::same(file, done->output);
+                        return path_parts::same(file, *card.result_file());
                     })) {
                     done->look = {};
                     done->looked = std::chrono::steady_clock::now();

@@ -25,7 +25,7 @@ struct ChatRow {
     std::string text;             // an answer grows while it streams; a row without text is not shown
     bool offers_continue = false; // the note after an answer that the length limit cut
     bool offers_settings = false; // an error that the choice of provider, key and model can mend
-    bool just_said = false;       // an answer that was completed while it was shown
+    bool just_said = false;       // a note, or an answer that was completed while it was shown
 };
 
 class Rows {

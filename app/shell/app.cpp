@@ -227,14 +227,15 @@ void App::choose_theme() {
     ui::theme::install_tokens(context_, dark);
 }
 
-// One page fills the window. Who comes back to the main one finds the keyboard where they left it.
+// One page fills the window. Who comes back to the main one finds the keyboard where they left it, or else writes.
 void App::show_page(gui::Ui& window) {
     bool const was_away = std::exchange(away_from_main_page_, true);
     if (settings_page_.is_open()) return settings_page_.show(window); // also over the first start
     if (first_start_.is_open()) return meet_user(window);
     if (log_page_.is_open()) return log_page_.show(window, log_, wishes_);
     away_from_main_page_ = false;
-    if (was_away) context_.focus(main_page_focus_);
+    if (was_away && main_page_focus_) context_.focus(main_page_focus_);
+    if (was_away && !main_page_focus_) chat_panel_.go_to_composer();
     show_main_page(window);
     if (!context_.dialog_open()) main_page_focus_ = context_.focused();
     toast_.draw(window);

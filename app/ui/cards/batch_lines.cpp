@@ -66,7 +66,8 @@ Shown shown(BatchLineState const& state, core::jobs::batch::BatchLine const& pla
         });
 }
 
-// Thousands would be laid out in every frame. These tell enough: the first ones, what runs, and what was refused.
+// Thousands would be laid out in every frame. These tell enough: the first ones, what runs, what would be replaced
+// and what was refused.
 std::vector<std::size_t> lines_to_show(session::ActionCard const& card, core::jobs::JobQueue const& queue) {
     constexpr std::size_t first = 20, most = 60;
     auto const& lines = card.in<session::card_phase::Batch>()->lines;
@@ -74,8 +75,9 @@ std::vector<std::size_t> lines_to_show(session::ActionCard const& card, core::jo
     auto const running = job && job->card == card.id ? job->line : std::nullopt;
     std::vector<std::size_t> chosen;
     for (std::size_t at = 0; at < lines.size(); ++at) {
-        bool const refused = std::holds_alternative<line::NotRun>(lines[at]) && chosen.size() < most;
-        if (at < first || at == running || refused) chosen.push_back(at);
+        bool const matters = std::holds_alternative<line::WouldReplace>(lines[at]) ||
+                             std::holds_alternative<line::NotRun>(lines[at]);
+        if (at < first || at == running || (matters && chosen.size() < most)) chosen.push_back(at);
     }
     return chosen;
 }

@@ -124,7 +124,7 @@ private:
 };
 
 // The second half of a double click may meet a button that has only just come there: "Cancel" in the place of
-// "Run". It was not meant. Nor was a second Enter, since the keyboard goes to that button.
+// "Run". It was not meant. Nor was a second Enter where a question has come in the place of "Run".
 struct LastClick {
     gui::Instant time{};
     gui::Point at{};
@@ -139,6 +139,11 @@ bool is_second_half(gui::Ui const& ui, gui::Response const& click) {
     auto const way = now.at - last.at;
     float const near = context.window().double_click_distance;
     return now.by_keyboard || (std::abs(way.x) <= near && std::abs(way.y) <= near);
+}
+
+// A question takes the place of the button that raised it, and its keyboard.
+gui::Salt salt_of(Deed deed) {
+    return std::to_underlying(deed == Deed::Confirm ? Deed::Run : deed);
 }
 
 std::vector<std::string> run_arguments(session::card_kind::FfmpegCommand const& command) {
@@ -166,15 +171,13 @@ ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
     for (auto const& button : buttons)
         labels.push_back(tr(button.key));
     auto const places = place_buttons(ui, labels);
-    ButtonRow row;
+    ButtonRow row{.end = places.empty() ? ui.rest().top : places.front().rect().bottom};
     for (std::size_t i = 0; i < buttons.size(); ++i) {
         CardButton const& button = buttons[i];
         gui::Ui place = places[i].disabled(!button.enabled);
-        auto const response =
-            widgets::relief_button(place, labels[i], button.kind, 0, static_cast<int>(button.deed));
+        auto const response = widgets::relief_button(place, labels[i], button.kind, 0, salt_of(button.deed));
         if (!button.enabled && button.deed != Deed::Reencode) ui.tooltip(response, tr("Card.FileMissing"));
         if (response.clicked && !is_second_half(ui, response)) row.clicked = button.deed;
-        if (i == 0) row.first = response.id;
         if (button.deed == Deed::Run || button.deed == Deed::Confirm || button.deed == Deed::FetchModel)
             row.starts = response.id;
     }
@@ -186,8 +189,8 @@ void carry_out(Deed deed, ActionCard const& card, gui::Context& context, session
     auto& cards = chat.cards();
     auto const* const command = card.as<session::card_kind::FfmpegCommand>();
     auto const id = card.id;
-    // Who watches something in the player pauses it with Space.
-    if (context.typing() && (deed == Deed::Read || deed == Deed::Compare || deed == Deed::Preview))
+    // Who watches something in the player pauses it with Space. The comparison takes a button's keyboard over.
+    if (deed == Deed::Read || deed == Deed::Preview || (deed == Deed::Compare && context.typing()))
         context.focus({});
     switch (deed) {
     case Deed::Read:

@@ -33,20 +33,7 @@ struct Opened {
     bool details = false;
     std::optional<std::string> preset{}; // its name, as far as it is written
     bool focus_preset = false;
-    gui::Id focused{}; // a button that has the keyboard
 };
-
-// Buttons come and go with the card's state. Who works by keyboard stays on the card when one goes.
-void keep_focus(gui::Context& context, gui::Id card, gui::Id first_button, gui::Id& focused) {
-    gui::Id const now = context.focused();
-    if (now && now == focused) {
-        if (!context.last().find(now)) context.focus(focused = first_button);
-        return;
-    }
-    auto const* const control = context.focused_control();
-    bool const is_button = control && control->parent == card && control->access.role == gui::Role::Button;
-    focused = is_button ? now : gui::Id{};
-}
 
 void show_inset(Ui& ui, gui::Salt salt, gui::FunctionRef<void(Ui&)> content) {
     auto const& palette = theme::palette_for(ui.context());
@@ -137,25 +124,22 @@ void show_preset_editor(Ui& ui, ActionCard const& card, Opened& opened, session:
         wishes.push(session::wish::KeepPreset{.name = *name, .command = card.command_line});
     else if (!cancelled)
         return;
-    if (entered) opened.focused = field.id;
     opened.preset.reset();
     ui.context().repaint();
 }
 
 } // namespace
 
-std::optional<gui::Id> show_card(Ui& area, ActionCard const& card, session::ChatView& chat,
-                                 session::Wishes& wishes) {
+ShownCard show_card(Ui& area, ActionCard const& card, session::ChatView& chat, session::Wishes& wishes) {
     auto const& palette = theme::palette_for(area.context());
     auto& opened = area.context().memory<Opened>(area.id("opened"));
-    gui::Id const whole = area.id("whole");
     ButtonRow row;
     auto const ground = [&](gui::Painter const& painter, gui::Rect box) {
         painter.fill(box, 12, palette.panel_raised);
         painter.stroke(box, 12, 1, palette.line);
     };
     gui::Rect const box = area.framed("card", gui::Insets::all(12), ground, [&](Ui& inside) {
-        inside = inside.part_of({.id = whole});
+        inside = inside.part_of({.id = area.id("whole")});
         inside.label(card.title, gui::strong(14), palette.ink_1);
         if (card.attempts && card.attempts->made > 0)
             widgets::add_small_widget(inside,
@@ -174,7 +158,6 @@ std::optional<gui::Id> show_card(Ui& area, ActionCard const& card, session::Chat
     });
     area.sense(box, "whole", gui::Senses::Nothing, {gui::Role::Area, card.title});
     if (card.in<phase::Done>() && area.painter().shows(box)) chat.cards().look_at_result(card.id);
-    keep_focus(area.context(), whole, row.first, opened.focused);
     if (row.clicked == Deed::SavePreset) {
         opened.preset = "";
         opened.focus_preset = true;
@@ -183,7 +166,7 @@ std::optional<gui::Id> show_card(Ui& area, ActionCard const& card, session::Chat
         carry_out(*row.clicked, card, area.context(), chat, wishes);
         area.context().repaint();
     }
-    return row.starts;
+    return {.height = box.height(), .to_buttons = row.end - box.top, .starts = row.starts};
 }
 
 } // namespace AiSelkwin::ui::cards

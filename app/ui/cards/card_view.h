@@ -11,9 +11,13 @@
 
 namespace AiSelkwin::ui::cards {
 
-// Placed in the area, which is as wide as the message list. Its height is what the area has used afterwards. The
-// button that starts the work comes back while there is one.
-std::optional<gui::Id> show_card(gui::Ui& area, session::ActionCard const& card, session::ChatView& chat,
-                                 session::Wishes& wishes);
+struct ShownCard {
+    float height = 0;
+    float to_buttons = 0;            // from its top to the end of its first row of buttons
+    std::optional<gui::Id> starts{}; // the button that starts the work, while there is one
+};
+// Placed in the area, which is as wide as the message list.
+ShownCard show_card(gui::Ui& area, session::ActionCard const& card, session::ChatView& chat,
+                    session::Wishes& wishes);
 
 } // namespace AiSelkwin::ui::cards

@@ -26,6 +26,7 @@ using session::ChatView;
 
 constexpr float gap = 8;
 constexpr float around_search = 10;
+constexpr float least_conversation = 110; // a card's buttons and what stands above them, before any chip
 
 // Cuts a strip off the bottom of what is left, and the gap above it.
 Rect take_bottom(Rect& rest, float height) {
@@ -42,8 +43,10 @@ float show_title(Ui const& panel) {
 
 } // namespace
 
-void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
+void ChatPanel::show(Ui const& card, ChatView& chat, session::Wishes& wishes,
                      std::span<ReadyText const> ready_texts) {
+    // Buttons come and go here with what they belong to. Who had the keyboard on one goes on writing.
+    Ui const panel = card.with_heir(composer_field_);
     keep_keyboard(panel);
     take_keys(panel, chat.search);
     Rect rest = panel.rect();
@@ -59,7 +62,9 @@ void ChatPanel::show(Ui const& panel, ChatView& chat, session::Wishes& wishes,
     Rect const jobs = jobs_height > 0 ? take_bottom(rest, jobs_height) : Rect{};
     float const images_height = AttachmentStrip::height(chat.composer.images.size(), rest.width());
     Rect const images = images_height > 0 ? take_bottom(rest, images_height) : Rect{};
-    auto const chips = place_chips(panel.context(), chat, ready_texts, rest);
+    Rect room_for_chips = rest;
+    if (!chat.rows().empty()) room_for_chips.top += least_conversation;
+    auto const chips = place_chips(panel.context(), chat, ready_texts, room_for_chips);
     if (!chips.empty()) rest.bottom = chips.front().place.top - gap;
     // From the top down, as Tab leads through them.
     auto const written = chat.composer.text;

@@ -18,7 +18,7 @@ namespace AiSelkwin::ui::chat {
 
 class ChatPanel {
 public:
-    void show(gui::Ui const& panel, session::ChatView& chat, session::Wishes& wishes,
+    void show(gui::Ui const& card, session::ChatView& chat, session::Wishes& wishes,
               std::span<ReadyText const> ready_texts = {});
     void go_to_composer() { focus_composer_ = true; } // the keyboard, once the panel is shown
     // In the window's footer. A click brings the batch into view.

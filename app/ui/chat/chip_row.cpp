@@ -3,6 +3,7 @@
 #include "app/ui/look/chip.h"
 #include "app/ui/look/wrapped_rows.h"
 #include "core/base/path_parts.h"
+#include "core/base/text.h"
 #include "core/i18n.h"
 #include "core/jobs/journal.h"
 
@@ -45,7 +46,7 @@ std::string undo_hint(aiselkwin_core::jobs::journal::Entry const& entry) {
 std::vector<Chip> place_chips(gui::Context& context, session::ChatView const& chat,
                               std::span<ReadyText const> ready_texts, Rect room) {
     std::vector<Chip> chips;
-    if (!chat.composer.text.empty() || chat.answering()) return chips;
+    if (!aiselkwin_core::text::trim(chat.composer.text).empty() || chat.answering()) return chips;
     for (auto const& ready : ready_texts)
         chips.push_back({.place = {}, .label = ready.label, .text = ready.text});
     if (chat.cards().undo().offered())
@@ -66,12 +67,11 @@ void show_chips(gui::Ui const& panel, std::vector<Chip> const& chips, session::C
         if (auto const* const entry = undo.offered(); chip.undoes && entry)
             panel.tooltip(response, undo_hint(*entry));
         if (!response.clicked) continue;
-        if (chip.undoes) {
+        if (chip.undoes)
             undo.ask(chat.player().film);
-        } else {
+        else
             chat.composer.text = chip.text;
-            panel.context().focus(field);
-        }
+        panel.context().focus(field); // also after the undo, where the same chip may offer the next one
         panel.context().repaint();
     }
 }

@@ -28,7 +28,7 @@ struct Chip {
 std::vector<Chip> place_chips(gui::Context& context, session::ChatView const& chat,
                               std::span<ReadyText const> ready_texts, gui::Rect room);
 
-// `field` gets the keyboard with the text.
+// `field` gets the keyboard after a click.
 void show_chips(gui::Ui const& panel, std::vector<Chip> const& chips, session::ChatView& chat, gui::Id field);
 
 } // namespace AiSelkwin::ui::chat

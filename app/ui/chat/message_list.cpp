@@ -28,9 +28,10 @@ using session::Wishes;
 
 constexpr float gap = 8;
 constexpr float button_height = 34;
-constexpr float text_inset = 12;   // of the messages
-constexpr float below_button = 4;  // for its shadow
-constexpr float room_for_bar = 10; // in the card's margin
+constexpr float text_inset = 12;      // of the messages
+constexpr float below_button = 4;     // for its shadow
+constexpr float below_first_row = 12; // the card's margin, or the beginning of its next row
+constexpr float room_for_bar = 10;    // in the card's margin
 constexpr gui::TextStyle thinking_text = gui::body(13);
 
 std::array<std::string_view, 3> examples(session::Film const& film) {
@@ -68,6 +69,11 @@ bool awaits_user(session::ActionCard const& card) {
     return state == Checking || state == Ready || state == Confirm || state == Refused;
 }
 
+bool works(session::ActionCard const& card) {
+    auto const state = card.state();
+    return state == session::CardState::Queued || state == session::CardState::Running;
+}
+
 std::optional<RowId> newest_question(ChatView const& chat) {
     for (auto const& row : std::views::reverse(chat.rows()))
         if (row.kind == session::RowKind::User) return row.id;
@@ -76,6 +82,7 @@ std::optional<RowId> newest_question(ChatView const& chat) {
 
 } // namespace
 
+// Of the newest answer that has cards it is the first one, and later the one that was last started or has ended.
 void MessageList::note_proposals(session::Cards const& cards) {
     auto const all = cards.all();
     auto const known =
@@ -84,27 +91,43 @@ void MessageList::note_proposals(session::Cards const& cards) {
          std::ranges::subrange(known == all.end() ? all.begin() : std::next(known), all.end())) {
         auto const* const first = proposal_ ? cards.find(*proposal_) : nullptr;
         bool const goes_with_it = first && first->under == card.under && awaits_user(*first);
-        if (!goes_with_it) proposal_ = card.id;
+        if (!goes_with_it) keep_in_view(card.id);
         newest_card_ = card.id;
+    }
+    auto const* const shown = proposal_ ? cards.find(*proposal_) : nullptr;
+    for (auto const& card : all) {
+        bool const turned = std::exchange(card_shapes_[card.id].works, works(card)) != works(card);
+        if (turned && shown && shown->under == card.under) keep_in_view(card.id);
     }
 }
 
-// What is proposed is read from its beginning, however high it is: from the sentence above it, or from the card's
-// title if that leaves no room for the card.
-std::optional<float> MessageList::top_of_proposal(float view) const {
-    std::optional<float> top;
+void MessageList::keep_in_view(CardId card) {
+    proposal_ = card;
+    proposal_placed_ = false;
+}
+
+// What is proposed is read from its beginning: from the sentence above it, or from the card's title if that leaves
+// no room for the card. Where the card itself is too high, the row with Run counts more, and later the one that
+// leads to the result. The list stands still from the click to the result, and while only its own height changes.
+std::optional<float> MessageList::place_for_proposal(float view) {
+    std::optional<float> place;
     float next = 0, said = 0;
     for (Entry const& entry : entries_) {
         auto const* const card = std::get_if<CardId>(&entry.what);
         if (!card) {
             said = next;
-            top.reset(); // the conversation has gone on
+            place.reset(); // the conversation has gone on
         } else if (proposal_ == *card) {
-            top = next + entry.height - said <= view ? said : next;
+            CardShape const& shape = card_shapes_.at(*card);
+            float const beginning = next + entry.height - said <= view ? said : next;
+            float const least = next + shape.to_buttons + below_first_row - view;
+            if (!std::exchange(proposal_placed_, true)) place_ = shape.works ? scrolled_to_ : beginning;
+            if (!shape.works) place_ = std::max(place_, least);
+            place = place_;
         }
         next += entry.height + gap;
     }
-    return top;
+    return place;
 }
 
 void MessageList::go_to_waiting(gui::Context& context) {
@@ -137,14 +160,16 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
     };
     Rect const with_bar{place.left, place.top, place.right + room_for_bar, place.bottom};
     note_proposals(chat.cards());
-    gui::ScrollOptions options{.content = height,
-                               .stick_to_end = true,
-                               .keep = top_of_proposal(place.height()),
-                               .name = std::string(tr("Chat.Title"))};
+    auto const kept = place_for_proposal(place.height());
+    // A card is lower while it works. Rather than let the list slide, that leaves a gap at its end.
+    if (kept && card_shapes_[*proposal_].works) height = std::max(height, *kept + place.height());
+    gui::ScrollOptions options{
+        .content = height, .stick_to_end = true, .keep = kept, .name = std::string(tr("Chat.Title"))};
     // Whoever says something wants to see the answer, and another film's conversation shows its end.
     if (auto const question = newest_question(chat); std::exchange(question_, question) != question)
         options.jump_to = height;
     auto const scrolled = panel.scroll("messages", with_bar, options, show_entries);
+    scrolled_to_ = scrolled.offset;
     if (scrolled.focused) widgets::paint_focus_ring(panel, place, 8);
     if (continue_clicked_) chat.submit_input(tr("Chat.ContinueWord"));
 }
@@ -176,13 +201,13 @@ void MessageList::forget_old(ChatView const& chat) {
         std::erase_if(messages_, [&](auto const& known) {
             return std::ranges::find(chat.rows(), known.first, &session::ChatRow::id) == chat.rows().end();
         });
-    if (card_heights_.size() > chat.cards().all().size())
-        std::erase_if(card_heights_, [&](auto const& known) { return !chat.cards().find(known.first); });
+    if (card_shapes_.size() > chat.cards().all().size())
+        std::erase_if(card_shapes_, [&](auto const& known) { return !chat.cards().find(known.first); });
 }
 
 void MessageList::add_cards(ChatView const& chat, RowId under) {
     for (auto const& card : chat.cards().all())
-        if (card.under == under) entries_.push_back({card.id, card_heights_[card.id]});
+        if (card.under == under) entries_.push_back({card.id, card_shapes_[card.id].height});
 }
 
 std::optional<Rect> MessageList::show_entry(gui::Ui const& list, Rect place, Entry const& entry,
@@ -223,9 +248,15 @@ void MessageList::show_card(gui::Ui const& list, Rect place, CardId id, ChatView
     // A new card is measured before it shows.
     gui::Ui const room = place.empty() ? list.clipped(place) : list;
     gui::Ui area = room.child(place, {"card", std::to_underlying(id)});
-    auto const starts = cards::show_card(area, *card, chat, wishes);
-    if (starts && (!waiting_ || waiting_->under != card->under)) waiting_ = {card->under, *starts};
-    if (std::exchange(card_heights_[id], area.used().height) != area.used().height) list.context().repaint();
+    auto const shown = cards::show_card(area, *card, chat, wishes);
+    if (shown.starts && (!waiting_ || waiting_->under != card->under))
+        waiting_ = {card->under, *shown.starts};
+    auto& shape = card_shapes_[id];
+    if (shape.height == shown.height && shape.to_buttons == shown.to_buttons) return;
+    shape.height = shown.height;
+    shape.to_buttons = shown.to_buttons;
+    if (proposal_ == id && !shape.works) proposal_placed_ = false;
+    list.context().repaint();
 }
 
 } // namespace AiSelkwin::ui::chat

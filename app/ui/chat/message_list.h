@@ -30,6 +30,11 @@ private:
         session::RowId under;
         gui::Id id;
     };
+    struct CardShape {
+        float height = 0;
+        float to_buttons = 0; // from its top to the end of its first row of buttons
+        bool works = false;
+    };
     struct Entry {
         std::variant<session::RowId, session::CardId, ContinueButton, SettingsButton, Thinking> what;
         float height;
@@ -41,7 +46,8 @@ private:
     void forget_old(session::ChatView const& chat);
     void add_cards(session::ChatView const& chat, session::RowId under);
     void note_proposals(session::Cards const& cards);
-    [[nodiscard]] std::optional<float> top_of_proposal(float view) const;
+    void keep_in_view(session::CardId card);
+    [[nodiscard]] std::optional<float> place_for_proposal(float view);
     // Gives what of it the search has found.
     std::optional<gui::Rect> show_entry(gui::Ui const& list, gui::Rect place, Entry const& entry,
                                         session::ChatView& chat, session::Wishes& wishes);
@@ -49,12 +55,15 @@ private:
                    session::Wishes& wishes);
 
     std::map<session::RowId, Message> messages_;
-    std::map<session::CardId, float> card_heights_; // as they were last drawn
-    std::vector<Entry> entries_;                    // of this frame, from the top
+    std::map<session::CardId, CardShape> card_shapes_; // as they were last drawn
+    std::vector<Entry> entries_;                       // of this frame, from the top
     std::optional<session::CardId> scroll_to_;
     std::optional<session::RowId> question_;     // the newest one, as it was last drawn
     std::optional<session::CardId> newest_card_; // also as it was last drawn
-    std::optional<session::CardId> proposal_;    // the first card of the newest answer that has any
+    std::optional<session::CardId> proposal_;    // the card that is kept in view
+    bool proposal_placed_ = false;               // since it last changed
+    float place_ = 0;                            // how far the list is scrolled for it
+    float scrolled_to_ = 0;                      // as the user last saw the list
     std::optional<WaitingButton> waiting_;       // of the newest answer's cards the first
     bool reveals_waiting_ = false;
     bool continue_clicked_ = false;

@@ -21,7 +21,9 @@ using gui::Ui;
 
 constexpr float row_height = 34;
 constexpr float highest_list = 300;
-constexpr float scroll_bar = 12; // stands in the dialog's margin
+constexpr float above_keys = 8;
+constexpr float below_keys = 20 + 12; // the dialog's margin, and some shade
+constexpr float scroll_bar = 12;      // stands in the dialog's margin
 
 std::size_t moved(std::size_t selected, int by, std::size_t rows) {
     auto const count = static_cast<std::ptrdiff_t>(rows);
@@ -43,10 +45,14 @@ void show_row(Ui& row, gui::Response const& response, std::string const& label, 
                        selected ? palette.on_control : palette.ink_1);
 }
 
-// The number of the clicked row.
+// The number of the clicked row. In a low window the list is low, too, so that the chosen row is always seen.
 std::optional<std::size_t> show_results(Ui& dialog, std::vector<PaletteEntry> const& found,
                                         std::size_t selected) {
-    float const height = std::min(static_cast<float>(found.size()) * row_height, highest_list);
+    auto const keys = dialog.layout(tr("Palette.Keys"), gui::body(13), {.width = dialog.rest().width()});
+    float const below = above_keys + keys.height() + below_keys;
+    float const room = dialog.context().area().bottom - below - dialog.rest().top;
+    float const highest = std::max(std::min(highest_list, room), row_height);
+    float const height = std::min(static_cast<float>(found.size()) * row_height, highest);
     gui::Rect place = dialog.place({dialog.rest().width(), height});
     place.right += scroll_bar;
     return gui::list(
@@ -111,7 +117,7 @@ std::optional<UiCommand> Palette::show_search(Ui& dialog) {
         open_->selected = moved(open_->selected, steps, found.size());
         clicked = show_results(dialog, found, open_->selected);
     }
-    dialog.space(8);
+    dialog.space(above_keys);
     dialog.label(tr("Palette.Keys"), gui::body(13), palette.ink_3);
 
     if (run && !found.empty()) clicked = open_->selected;

@@ -81,6 +81,7 @@ private:
     bool over_ = false;
 
     float split_ = 0.5f; // where the line stands, as a part of the width
+    bool new_ = true;    // not shown yet
     bool leave_ = false;
 };
 

@@ -121,7 +121,7 @@ void FirstStart::test() {
     if (testing()) return;
     auto provider = whom_to_ask(*page_->provider, store_->now().ollama_base_url, address_, page_->key);
     if (!provider) {
-        page_->outcome = probe::Unreachable{};
+        tell(probe::Unreachable{});
         page_->saves_when_listed = false;
         return;
     }
@@ -136,7 +136,7 @@ void FirstStart::test() {
 }
 
 void FirstStart::take_listing(std::optional<ModelList> listing) {
-    page_->outcome = listing ? probe::outcome_from_listing(*listing) : probe::WasCancelled{};
+    tell(listing ? probe::outcome_from_listing(*listing) : probe::WasCancelled{});
     logger.info("onboarding: the connection test of {} ended ({})", page_->provider->id,
                 text_of(*page_->outcome));
     page_->models.clear();
@@ -150,13 +150,16 @@ void FirstStart::take_listing(std::optional<ModelList> listing) {
         keep(std::string(*page_->provider->default_model));
 }
 
+// Who is told to type a key can type it at once.
+void FirstStart::tell(probe::ProbeOutcome outcome) {
+    if (std::holds_alternative<probe::NoApiKey>(outcome)) page_->gives_keyboard = true;
+    page_->outcome = std::move(outcome);
+}
+
 // The provider is asked for its models first: the usual one may have gone out of service.
 void FirstStart::save() {
     auto const& provider = *page_->provider;
-    if (needs_key(provider) && !typed_key(provider.id, page_->key).key) {
-        page_->outcome = probe::NoApiKey{};
-        return;
-    }
+    if (needs_key(provider) && !typed_key(provider.id, page_->key).key) return tell(probe::NoApiKey{});
     if (page_->outcome && !page_->lacks_model) {
         if (std::holds_alternative<probe::Connected>(*page_->outcome)) return keep_listed_model();
         // There are keys that may talk but not list the models: whoever saves such a one twice means it.
@@ -189,7 +192,7 @@ void FirstStart::keep(std::string model) {
 
 void FirstStart::go_to(Step step) {
     page_->step = step;
-    page_->new_step = true;
+    page_->gives_keyboard = true;
 }
 
 void FirstStart::go_on(bool by_keyboard) {

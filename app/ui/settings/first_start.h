@@ -45,10 +45,10 @@ private:
         std::vector<std::string> models{}; // that the last test listed
         std::optional<core::providers::probe::ProbeOutcome> outcome{};
         bool saves_when_listed = false;
-        bool lacks_model = false; // the server answered, but has none that can talk
-        std::string model{};      // that was saved
-        bool new_step = false;    // its first control still has to get the keyboard
-        bool by_keyboard = false; // the user went on without the pointer
+        bool lacks_model = false;    // the server answered, but has none that can talk
+        std::string model{};         // that was saved
+        bool gives_keyboard = false; // to the step's first control, once that is shown
+        bool by_keyboard = false;    // the user went on without the pointer
     };
     struct Found {
         std::vector<std::string_view> imported;
@@ -64,6 +64,7 @@ private:
     [[nodiscard]] bool testing() const { return tasks_.running(test_task); }
     void test();
     void take_listing(std::optional<ModelList> listing);
+    void tell(core::providers::probe::ProbeOutcome outcome);
     void save();
     void keep_listed_model();
     void keep(std::string model);

@@ -129,6 +129,7 @@ TEST(Accessibility, EveryKindOfControlSaysWhatItIs) {
              plain({Role::Button, "It"}, Senses::Button)(*std::make_unique<Ui>(ui.disabled()));
          },
          "It", QAccessible::Button, "disabled focusable"},
+        {plain({Role::Button, "It", {}, true}, Senses::Button), "It", QAccessible::Button, "focusable open"},
         {plain({Role::Toggle, "It", {}, true}, Senses::Button), "It", QAccessible::CheckBox,
          "focusable checked"},
         {plain({Role::Choice, "It", "this", false}, Senses::Button), "It: this", QAccessible::ComboBox,

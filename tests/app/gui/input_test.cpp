@@ -1,3 +1,4 @@
+#include "app/gui/edit.h"
 #include "tests/support/bench.h"
 
 namespace AiSelkwin::gui {
@@ -110,6 +111,43 @@ TEST(Input, TabLeadsThroughARowAsItIsReadAndGoesOnWhereAControlHasGone) {
     expect_next("Yes");
     bench.press(Key::Enter);
     expect_next("Right");
+}
+
+TEST(Input, WhoeverHasGoneLeavesTheKeyboardToItsHeir) {
+    struct {
+        std::string_view button; // is pressed, and goes with what it did
+        bool asks;               // first, in a dialog
+        std::string_view written;
+    } const cases[] = {
+        {"Heard", false, "at once"},
+        {"Heard", true, "at once"},
+        {"Alone", false, ""},
+        {"Alone", true, ""},
+    };
+    for (auto const& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.button << (c.asks ? " asks" : ""));
+        bool there = true, question = false;
+        std::string text;
+        Bench bench([&](Ui& ui) {
+            Id const field = edit(ui, ui.place({100, 30}), "field", text, {.name = "Field"}).id;
+            Ui area = c.button == "Heard" ? ui.with_heir(field) : ui;
+            if (there && button(area, c.button).clicked) (c.asks ? question : there) = c.asks;
+            if (question)
+                area.modal("question", {.width = 200}, [&](Ui& box) {
+                    if (button(box, "Yes").clicked) question = there = false;
+                });
+        });
+        bench.press(Key::Tab);
+        bench.press(Key::Tab);
+        ASSERT_TRUE(bench.control(c.button).focused);
+        if (c.asks) {
+            bench.press(Key::Enter);
+            bench.press(Key::Tab);
+        }
+        bench.act({KeyPressed{Key::Enter}, Typed("at once")}); // by somebody quick
+        EXPECT_FALSE(there);
+        EXPECT_EQ(text, c.written);
+    }
 }
 
 TEST(Input, ViewsTakeKeysByTheModifiersThatMatter) {

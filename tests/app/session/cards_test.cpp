@@ -50,6 +50,18 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
     EXPECT_EQ(cards.created_files_text(), "");
 }
 
+TEST_F(Card, KnowsAtOnceThatTheUndoneSeriesIsGone) {
+    auto const id = cut("-vf fps=2", "frame_%03d.png");
+    run(id);
+    auto const& done = *card(id).in<card_phase::Done>();
+    ASSERT_TRUE(until([&] { return done.is_there.value_or(false); }));
+    cards.undo().ask(player.film);
+    ASSERT_TRUE(until([&] { return cards.undo().question(); }));
+    cards.undo().confirm(player.film);
+    EXPECT_TRUE(until([&] { return notes.size() == 2; }));
+    EXPECT_EQ(done.is_there, false);
+}
+
 TEST_F(Card, TakesNothingBackUnasked) {
     run(cut("-t 1 -c copy", "short.mp4"));
     auto& undo = cards.undo();

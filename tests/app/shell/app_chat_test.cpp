@@ -205,6 +205,62 @@ TEST(AppChat, KeepsTheKeyboardOfWhoeverClicksIntoIt) {
     EXPECT_GT(bench.app->settings().volume, 0);
 }
 
+// A whole job without a pointer. What is typed begins with the player's own keys.
+TEST(AppChat, TakesEveryLetterOfWhoeverWorksByKeyboardAlone) {
+    ChatApp bench;
+    auto& chat = bench.open();
+    auto const focused = [&] {
+        auto const* const control = bench.context.focused_control();
+        return control ? control->access.name : std::string();
+    };
+    auto const go_back_to = [&](std::string_view key) {
+        for (int i = 0; i < 60 && focused() != tr(key); i++) {
+            bench.frame({gui::KeyPressed{gui::Key::Tab, {.shift = true}}});
+            bench.frame();
+        }
+        ASSERT_EQ(focused(), tr(key));
+    };
+    auto const press_and_type = [&](std::string_view text) {
+        chat.composer.text.clear();
+        bench.frame({gui::KeyPressed{gui::Key::Enter}, gui::KeyPressed{gui::Key::M}, gui::Typed{text}});
+        bench.until([&] { return !chat.composer.text.empty(); });
+        EXPECT_EQ(chat.composer.text, text);
+        EXPECT_GT(bench.app->settings().volume, 0);
+    };
+    bench.frame({gui::KeyPressed{gui::Key::K, {.ctrl = true}}});
+    bench.frame({gui::Typed{"sett"}, gui::KeyPressed{gui::Key::Enter}});
+    bench.until([&] { return bench.shows(tr("Settings.Title")); });
+    bench.frame({gui::KeyPressed{gui::Key::Escape}});
+    bench.until([&] { return focused() == tr("Chat.Watermark"); });
+    bench.server.answer(
+        {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
+    bench.server.answer({.text = {"Press Run."}});
+    bench.frame({gui::Typed{"make it short"}, gui::KeyPressed{gui::Key::Enter}});
+    bench.ready_card();
+    bench.until([&] { return !chat.answering(); });
+    go_back_to("Card.Run");
+    press_and_type("mirror it");
+    bench.until([&] {
+        auto const* const undone = chat.cards().undo().offered();
+        return undone && undone->created.front().path == bench.folder.path() / "cut.mp4";
+    });
+    chat.composer.text = " "; // hides no undo
+    bench.frame();
+    go_back_to("Chat.Undo");
+    bench.frame({gui::KeyPressed{gui::Key::Enter}});
+    bench.until([&] { return focused() == tr("Undo.Keep"); });
+    bench.frame({gui::KeyPressed{gui::Key::Tab}});
+    bench.frame();
+    ASSERT_EQ(focused(), tr("Undo.Confirm"));
+    bench.frame({gui::KeyPressed{gui::Key::Enter}});
+    bench.until([&] { return bench.shows(tr_args("Undo.Done", {"1"})); });
+    bench.frame();
+    bench.frame();
+    EXPECT_EQ(focused(), tr("Chat.Watermark"));
+    auto const* const told = bench.context.last().named(tr_args("Undo.Done", {"1"}));
+    EXPECT_TRUE(told && told->access.role == gui::Role::Notice) << "also those hear it who don't see it";
+}
+
 TEST(AppChat, IsErasedForTheModelOnlyIfTheUserAgrees) {
     ChatApp bench;
     auto const& chat = bench.open();

@@ -86,8 +86,7 @@ TEST(CardView, LeadsFromAProposalToItsResult) {
     bench.until([&] { return bench.card().state() == CardState::Running; });
     bench.frame();
     bench.frame();
-    ASSERT_TRUE(bench.context.focused_control());
-    EXPECT_EQ(bench.context.focused_control()->access.name, tr("Card.Cancel")) << "Run is gone";
+    EXPECT_FALSE(bench.context.focused()) << "Run is gone, and a further Space cancels nothing";
     bench.until([&] {
         return bench.shows(tr_args("Card.Created", {"cut.mp4"})) && bench.enabled(tr("Card.Compare"));
     });
@@ -191,6 +190,22 @@ TEST(CardView, WorksOnABatchAsFarAsTheUserAgrees) {
         tr_args("Batch.Line", {"second.mp4 → second.mkv", tr_args("Batch.Done", {"second.mkv"})})));
     EXPECT_TRUE(bench.shows(tr_args("Batch.SummaryDone", {"2", "1"})));
     EXPECT_EQ(fs::file_size(bench.folder.path() / "film.mkv"), 12) << "not agreed to";
+}
+
+TEST(CardView, NamesWhatABatchWouldReplaceHoweverLongItIs) {
+    Bench bench;
+    std::string names;
+    for (char letter = 'a'; letter <= 'y'; ++letter) {
+        std::string const name{letter};
+        bench.folder.file(name + ".srt", "1\n00:00:00,000 --> 00:00:01,000\nGood evening\n");
+        names += (names.empty() ? "\"" : ",\"") + name + ".srt\"";
+    }
+    bench.folder.file("y.vtt", "here already");
+    bench.cut("-c:s webvtt", "{name}.vtt", R"(,"batch":[)" + names + "]");
+    ASSERT_TRUE(bench.card().in<phase::Batch>()) << text_of(bench.card());
+    auto const replaced = tr_args("Batch.Line", {"y.srt → y.vtt", tr_args("Batch.WouldReplace", {"y.vtt"})});
+    EXPECT_TRUE(bench.shows(replaced));
+    EXPECT_TRUE(bench.shows(tr_args("Batch.More", {"4"})));
 }
 
 // Nothing on the card comes closer to its edge than its margin, in any language.

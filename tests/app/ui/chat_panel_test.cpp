@@ -121,36 +121,45 @@ TEST(ChatPanel, CopiesAnAnswerAsItWasWrittenAndOpensItsBlocks) {
     EXPECT_TRUE(bench.context.last().named(tr("Chat.Copied")));
 }
 
-TEST(ChatPanel, ShowsAProposalFromItsBeginningAndRunsItByKeyboard) {
-    Bench bench;
-    aiselkwin_tests::TemporaryFolder const folder;
-    std::filesystem::copy_file(aiselkwin_tests::small_film(), folder.path() / "film.mp4");
-    auto const [sender, ignored] = core::channel<core::player::opening::IsThere>();
-    bench.player.film =
-        std::get<session::Film>(core::player::opening::open({.video = folder.path() / "film.mp4"}, sender));
-    std::string filters = "hflip";
-    for (int i = 0; i < 300; i++)
-        filters += ",hflip"; // more lines than the panel has
-    std::string const answer = "Here:\n```json\n"
-                               R"({"action": "ffmpeg", "arguments": "-t 1 -vf )" +
-                               filters + R"(", "output": "out.mp4", "description": "The first second"})" +
-                               "\n```";
-    bench.server.answer({.text = {answer}});
-    bench.say("Cut it");
-    bench.until([&] { return bench.context.last().named(tr("Card.Run")); });
-    auto const in_view = [&](std::string_view name) {
-        auto const* const control = bench.context.last().named(name);
-        return control && control->rect.meets(control->clip);
-    };
-    bench.until([&] { return in_view("The first second"); });
-    EXPECT_FALSE(in_view(tr("Card.Run")));
+// In a panel that has room for the card, and in one that has not.
+TEST(ChatPanel, ShowsRunAndThenTheResultAndStandsStillBetweenThem) {
+    for (int const filters : {0, 300}) {
+        SCOPED_TRACE(filters);
+        Bench bench;
+        aiselkwin_tests::TemporaryFolder const folder;
+        std::filesystem::copy_file(aiselkwin_tests::small_film(), folder.path() / "film.mp4");
+        auto const [sender, ignored] = core::channel<core::player::opening::IsThere>();
+        bench.player.film = std::get<session::Film>(
+            core::player::opening::open({.video = folder.path() / "film.mp4"}, sender));
+        std::string chain = "hflip";
+        for (int i = 0; i < filters; i++)
+            chain += ",hflip";
+        std::string const answer = "Here:\n```json\n"
+                                   R"({"action": "ffmpeg", "arguments": "-t 1 -vf )" +
+                                   chain + R"(", "output": "out.mp4", "description": "The first second"})" +
+                                   "\n```";
+        bench.server.answer({.text = {answer}});
+        bench.say("Cut it");
+        auto const in_view = [&](std::string_view name) {
+            auto const* const control = bench.context.last().named(name);
+            return control && control->clip.contains(control->rect.corner()) &&
+                   control->clip.contains({control->rect.right, control->rect.bottom});
+        };
+        bench.until([&] { return in_view(tr("Card.Run")); });
+        EXPECT_EQ(in_view("The first second"), filters == 0) << "its beginning, where there is room for it";
 
-    bench.key(Key::Tab, {.shift = true});
-    bench.until([&] { return in_view(tr("Card.Run")); });
-    bench.key(Key::Enter);
-    bench.until([&] { return bench.chat.cards().all()[0].state() == session::CardState::Done; });
-    bench.frame();
-    EXPECT_THAT(bench.texts(), ElementsAre("Cut it", answer)) << "the card says what was made";
+        float const stood = bench.context.last().named("Cut it")->rect.top;
+        bench.key(Key::Tab, {.shift = true});
+        bench.key(Key::Enter);
+        bench.until([&] {
+            auto const* const question = bench.context.last().named("Cut it");
+            bool const done = bench.chat.cards().all()[0].state() == session::CardState::Done;
+            EXPECT_TRUE(done || question->rect.top == stood) << question->rect.top << " " << stood;
+            return done;
+        });
+        bench.until([&] { return in_view(tr("Card.Open")); });
+        EXPECT_THAT(bench.texts(), ElementsAre("Cut it", answer)) << "the card says what was made";
+    }
 }
 
 TEST(ChatPanel, GoesOnWithACutAnswerAndLeavesTheComposerAlone) {

@@ -88,6 +88,18 @@ TEST(Comparison, ShowsTheSameMomentOnBothSides) {
     EXPECT_FALSE(screen.shows(tr("Compare.Before")));
 }
 
+TEST(Comparison, GivesItsLineToWhoeverOpensItByKeyboard) {
+    CompareScreen screen;
+    screen.frame({gui::KeyPressed{gui::Key::Tab}}); // on a button
+    screen.compare(cut(), cut_from("1"));
+    screen.until_both_show(25, 25);
+    screen.frame();
+    ASSERT_TRUE(screen.context.focused_control());
+    EXPECT_EQ(screen.context.focused_control()->access.name, tr("Card.Compare"));
+    screen.frame({gui::KeyPressed{gui::Key::Space}});
+    screen.until_both_show(40, 124);
+}
+
 TEST(Comparison, ShowsWhatItCan) {
     CompareScreen screen;
     auto const sound = aiselkwin_tests::small_sound();

@@ -102,6 +102,20 @@ TEST(Palette, IsUsedByKeyboardAlone) {
     EXPECT_THAT(screen.run, ElementsAre("set_theme dark"));
 }
 
+TEST(Palette, ShowsWhatEnterWouldRunInALowWindow) {
+    PaletteScreen screen;
+    screen.size.height = 440; // an enlarged one on a small screen
+    screen.open();
+    for (int i = 0; i < 12; i++) {
+        screen.key(Key::Down);
+        screen.after(1);
+        gui::Rect const row = screen.control(screen.selected()).rect;
+        EXPECT_TRUE(screen.control(screen.selected()).clip.contains(row.centre())) << screen.selected();
+        EXPECT_LT(row.bottom, screen.size.height) << screen.selected();
+    }
+    EXPECT_LT(screen.text(tr("Palette.Keys")).bottom, screen.size.height);
+}
+
 TEST(Palette, ForgetsEverythingWhenItCloses) {
     PaletteScreen screen;
     std::function<void()> const ways[] = {[&] { screen.key(Key::Escape); },

@@ -14,11 +14,10 @@ public:
     explicit Screen(std::function<void(gui::Ui&)> draw) : draw_(std::move(draw)) { frame(); }
 
     gui::Frame frame(std::vector<gui::Event> events = {}) {
-        return context.frame({.events = std::move(events), .now = now_, .size = {800, 600}},
-                             [this](gui::Ui& ui) {
-                                 theme::install_tokens(ui.context(), false);
-                                 draw_(ui);
-                             });
+        return context.frame({.events = std::move(events), .now = now_, .size = size}, [this](gui::Ui& ui) {
+            theme::install_tokens(ui.context(), false);
+            draw_(ui);
+        });
     }
     gui::Frame after(double seconds) {
         now_ += std::chrono::duration_cast<gui::Instant::duration>(gui::Seconds(seconds));
@@ -44,6 +43,7 @@ public:
     }
 
     gui::Context context;
+    gui::Size size{800, 600};
 
 private:
     std::function<void(gui::Ui&)> draw_;

@@ -67,7 +67,7 @@ TEST_F(FirstStart, LeadsToAnAnswerByKeyboardAlone) {
     bench.until([&] { return bench.shows(tr("Onboarding.ExamplesSection")); });
     bench.frame();
     ASSERT_TRUE(bench.context.focused_control());
-    EXPECT_EQ(bench.context.focused_control()->access.name, tr("Onboarding.ExampleCut"));
+    EXPECT_EQ(bench.context.focused_control()->access.name, tr("Onboarding.Finish")) << "for a second Enter";
     press_by_keyboard(tr("Onboarding.ExampleAudio"));
     EXPECT_FALSE(bench.shows(tr("Onboarding.Title")));
     EXPECT_EQ(bench.app->chat().composer.text, tr("Onboarding.ExampleAudio"));
@@ -90,9 +90,7 @@ TEST_F(FirstStart, TestsTheKeyAndFindsAModel) {
     press(tr("Onboarding.Continue"));
     press(tr("Onboarding.Save"));
     EXPECT_TRUE(bench.shows(tr("Onboarding.TestMissingKey")));
-
-    bench.click(tr("Onboarding.KeyHint"));
-    bench.frame({gui::Typed("sk-second")});
+    bench.frame({gui::Typed("sk-second")}); // the field has the keyboard
     server.answer("/v1/models", {.status = 401});
     press(tr("Onboarding.Test"));
     bench.until([&] { return bench.shows(tr("Onboarding.TestBadKey")); });

@@ -87,6 +87,10 @@ void Comparison::show_line(Ui const& ui) {
                   .name = std::string(tr("Card.Compare")),
                   .value = fmt::format("{:.0f} %", split_ * 100),
                   .range = gui::Range{.value = split_, .minimum = least, .maximum = most, .step = by_key}});
+    // Whoever opened it by keyboard goes on here; not who writes meanwhile, or used the pointer.
+    if (std::exchange(new_, false) && ui.context().focused() && !ui.context().typing())
+        ui.context().focus(response.id);
+    if (response.focused && ui.take(gui::Key::Space)) obey(transport::Toggle{});
     if (response.hovered || response.held) ui.context().set_cursor(gui::Cursor::ResizeAcross);
     if (response.focused) widgets::paint_focus_ring(ui, handle, corner);
     auto split = split_;

@@ -160,7 +160,7 @@ void FirstStart::show_key(gui::Ui& card) {
 
 // A field gets the keyboard in any case; a button would only look chosen to those who use the pointer.
 void FirstStart::take_keyboard(gui::Ui const& step, gui::Response const& first, bool is_field) {
-    if (std::exchange(page_->new_step, false) && (is_field || page_->by_keyboard))
+    if (std::exchange(page_->gives_keyboard, false) && (is_field || page_->by_keyboard))
         step.context().focus(first.id);
 }
 
@@ -192,7 +192,6 @@ std::optional<std::string> FirstStart::show_examples(gui::Ui& card) {
          {"Onboarding.ExampleCut", "Onboarding.ExampleAudio", "Onboarding.ExampleSubtitles"}) {
         auto const example =
             widgets::relief_button(card, tr(key), ButtonKind::Secondary, card.rest().width());
-        take_keyboard(card, example, false);
         if (example.clicked) chosen = tr(key);
     }
     return chosen;
@@ -207,6 +206,8 @@ void FirstStart::show_buttons(gui::Ui row) {
     gui::Ui main = row.child(row.rest(), "main", gui::Flow::Left).disabled(waits);
     auto const next = widgets::relief_button(main, tr(texts.at(static_cast<std::size_t>(page_->step))),
                                              ButtonKind::Primary, button_minimum);
+    // On an example, a second Enter would choose it, and a third one send it.
+    if (page_->step == Step::Examples) take_keyboard(main, next, false);
     if (waits) {
         auto const note =
             main.layout(tr("Onboarding.ListingModels"), gui::body(13), {.width = main.rest().width()});
