@@ -117,7 +117,7 @@ public:
 private:
     template <class T> using OrReason = std::expected<T, std::string>; // a text for people
 
-    // From the proposal to a card that may run, in cards/proposing.cpp.
+    // From the proposal to a card that may run, in cards/checking.cpp.
     ActionCard& add(ActionCard card);
     void start_check(ActionCard& card);
     void start_check(ActionCard& card, card_kind::FfmpegCommand const& command);

@@ -184,8 +184,10 @@ TEST(AppChat, TellsAfterTheNextStartWhatWasMadeAsTheWindowClosed) {
     bench.open();
     bench.run_a_cut();
     auto const made = bench.folder.path() / "cut.mp4";
-    while (!fs::exists(made)) // no frame sees it
+    auto const deadline = std::chrono::steady_clock::now() + std::chrono::minutes(4);
+    while (!fs::exists(made) && std::chrono::steady_clock::now() < deadline) // no frame sees it
         std::this_thread::yield();
+    ASSERT_TRUE(fs::exists(made));
     bench.app->on_exit();
     bench.open();
     EXPECT_TRUE(bench.shows(tr_args("Card.Created", {made.string()})));
