@@ -154,7 +154,7 @@ struct Done {
     std::filesystem::path output;
     std::string made; // the file's name, or of numbered files "frame_001.png … frame_012.png"
     std::optional<std::filesystem::path> first_of_series{}; // of numbered files
-    std::optional<std::string> note{};                      // which lines a translation left out
+    std::optional<std::string> note{};                      // what there is to know besides its name
     std::optional<bool> is_there{};                         // none: not looked at yet
     std::optional<OutputFacts> facts{};
     std::optional<core::ffmpeg::detect::LoudnessFigures> loudness{}; // both figures shown are there

@@ -58,11 +58,12 @@ TEST_F(CardKinds, AssemblesFilesOnceTheyAreRead) {
 }
 
 TEST_F(CardKinds, EditsSubtitlesAndShowsThem) {
-    folder.file("film.srt", subtitles);
+    folder.file("film.srt", std::string(subtitles) + "\n3\n00:00:02,000 --> soon\nLost\n");
     auto const id =
         propose(R"({"action":"subtitle_edit","operation":"shift","input":"film.srt","offset_ms":-500})");
     EXPECT_EQ(card(id).command_line, "shift -500 ms");
     EXPECT_EQ(run(id), R"(Done("film.shift.srt"))");
+    EXPECT_EQ(card(id).in<card_phase::Done>()->note, "1 unreadable block(s) left out");
     ASSERT_TRUE(wish<wish::ShowSubtitle>());
     EXPECT_EQ(wish<wish::ShowSubtitle>()->file, folder.path() / "film.shift.srt");
     auto const& done = *card(id).in<card_phase::Done>();
