@@ -161,7 +161,7 @@ private:
 
     ActionCard* at(CardId id);
     void follow_film(Film const& film);
-    void take_undo_news();
+    void take_undo_news(CardFrame const& frame);
 
     core::Wake wake_;
     CardServices services_;

@@ -242,31 +242,27 @@ TEST(AppChat, KeepsAProposedCutWhenTheModelIsLostAfterwards) {
     EXPECT_TRUE(bench.shows(tr_args("Chat.BrokeOff", {"rate limited (HTTP 429)"})));
 }
 
-TEST(AppChat, IsAskedRunAndUndoneWithNothingButTheWindow) {
+TEST(AppChat, IsAskedRunWatchedAndUndoneWithNothingButTheWindow) {
     ChatApp bench;
     auto& chat = bench.open();
-    auto const press = [&](std::string_view key) {
-        bench.until([&] {
-            auto const* const control = bench.context.last().named(tr(key));
-            return control && control->enabled && control->rect.meets(control->clip);
-        });
-        bench.click(tr(key));
-    };
     bench.server.answer(
         {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
     bench.server.answer({.text = {"Press Run."}});
-    press("Chat.Watermark");
+    bench.press("Chat.Watermark");
     bench.frame({gui::Typed("Cut it"), gui::KeyPressed{gui::Key::Enter}});
-    press("Card.Run");
+    bench.press("Card.Run");
     auto const made = bench.folder.path() / "cut.mp4";
     bench.until([&] {
         auto const* const undone = chat.cards().undo().offered();
         return undone && undone->created.front().path == made;
     });
-    press("Chat.Undo");
-    press("Undo.Confirm");
+    bench.press("Card.Read");
+    bench.until_open(made);
+    bench.press("Chat.Undo");
+    bench.press("Undo.Confirm");
     bench.until([&] { return bench.shows(tr_args("Undo.Done", {"1"})); });
     EXPECT_FALSE(fs::exists(made));
+    EXPECT_EQ(bench.app->player().video(), bench.film);
 }
 
 } // namespace
