@@ -173,7 +173,7 @@ void FilesView::show_menu(Ui const& area, gui::Response const& response, Row con
                                                                     {Action::Delete, "FileBrowser.Delete"}};
     area.context_menu(response, 140, [&](Ui& menu) {
         for (auto const& [action, text] : items)
-            if (widgets::relief_button(menu, tr(text), widgets::ButtonKind::Secondary, 140).clicked)
+            if (widgets::menu_item(menu, tr(text), 140).clicked)
                 chosen_ = {.path = row.entry.path, .action = action};
         return chosen_.has_value();
     });
