@@ -132,6 +132,7 @@ struct ModelMissing {
     std::string reason; // the download failed, or was stopped; the user may ask again
     bool stopped = false;
 };
+struct NobodyListens {}; // this machine cannot write down speech, and the user has allowed no service to
 
 enum class Question : std::uint8_t { ReplaceFile, LittleRoom };
 struct Ready {                          // waits for the user
@@ -188,9 +189,10 @@ struct Batch {
 };
 
 } // namespace card_phase
-using CardPhase = std::variant<card_phase::Checking, card_phase::FetchingModel, card_phase::ModelMissing,
-                               card_phase::Ready, card_phase::Working, card_phase::Done, card_phase::Failed,
-                               card_phase::Refused, card_phase::Dismissed, card_phase::Batch>;
+using CardPhase =
+    std::variant<card_phase::Checking, card_phase::FetchingModel, card_phase::ModelMissing,
+                 card_phase::NobodyListens, card_phase::Ready, card_phase::Working, card_phase::Done,
+                 card_phase::Failed, card_phase::Refused, card_phase::Dismissed, card_phase::Batch>;
 
 // What a card comes down to, for scripts and tests.
 enum class CardState : std::uint8_t {

@@ -47,6 +47,7 @@ void Cards::take_in(CardFrame const& frame) {
             click();
     looking_.take_in();
     making_.take_in();
+    follow_consent();
     std::erase_if(drafts_, [](Errand const& draft) { return !draft.under_way(); });
     follow_jobs();
     take_undo_news(frame);

@@ -126,6 +126,7 @@ private:
     void take_check(ActionCard& card, card_check::CommandAnswer answer);
     void take_assembly(ActionCard& card, card_check::AssemblyAnswer answer);
     void start_download(ActionCard& card);
+    void follow_consent();
     void make_ready(ActionCard& card, bool encoders_unknown = false);
     Errand watch_room(CardId id, CheckedCommand const& checked);
     void refuse(ActionCard& card, card_phase::Refused refused);

@@ -265,5 +265,23 @@ TEST(AppChat, IsAskedRunWatchedAndUndoneWithNothingButTheWindow) {
     EXPECT_EQ(bench.app->player().video(), bench.film);
 }
 
+TEST(AppChat, LeadsToTheSettingsWhereNobodyMayListenYet) {
+    ChatApp bench;
+    auto const& cards = bench.open().cards();
+    bench.server.answer({.calls = {{"call-1", "transcribe", R"({"language":"auto"})"}}});
+    bench.server.answer({.text = {"Press Run."}});
+    bench.ask("Generate the subtitles");
+    bench.until(
+        [&] { return cards.all().size() == 1 && cards.all()[0].in<session::card_phase::NobodyListens>(); });
+    bench.press("Chat.OpenProviderSettings");
+    auto const consent = tr_args("Settings.CloudConsent", {"OpenAI"});
+    bench.until([&] { return bench.shows(consent); });
+    bench.click(consent);
+    bench.press("Settings.Save");
+    bench.press("Settings.Close");
+    bench.ready_card();
+    bench.until([&] { return bench.context.last().named(tr("Card.Run")); });
+}
+
 } // namespace
 } // namespace AiSelkwin::shell

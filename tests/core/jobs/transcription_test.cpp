@@ -83,8 +83,7 @@ TEST(Transcription, PlacesWhatTheFirstEngineHears) {
         EXPECT_EQ(result->ffmpeg_failure.has_value(), !sound) << "its lines are for the card's details";
         return result->output ? result->output->filename().string() : result->text;
     };
-    EXPECT_TRUE(transcribe({.available = false})
-                    .contains("« Allow sending the audio to Groq for the transcription » is off"));
+    EXPECT_TRUE(transcribe({.available = false}).contains("no online service is allowed to"));
     EXPECT_EQ(transcribe({.sound = false}),
               "the audio could not be extracted: The file holds no audio or video stream to work on.");
     EXPECT_EQ(transcribe({.subtitles = std::unexpected(whisper::NoSubtitles())}),
