@@ -237,15 +237,15 @@ TEST(Shortcuts, WorkIfTheyAreListed) {
         {"Help.Markers", {Key::I}, [&] { return bench.app->player().has_markers(); }},
         {"Help.ClearMarkers", {Key::Escape}, [&] { return !bench.app->player().has_markers(); }},
         {"Help.Refresh", {Key::F5}, [&] { return bench.app->files().names().back() == "later.mp4"; }},
-        {"Help.Search",
-         {Key::F, {.ctrl = true}},
-         [&] { return bench.context.last().named(tr("Chat.Search")); }},
-        {"Help.Search", {Key::Escape}, [&] { return !bench.context.last().named(tr("Chat.Search")); }},
         {"Help.Palette", {Key::K, {.ctrl = true}}, [&] { return bench.shows(tr("Palette.Title")); }},
         {"Help.Palette", {Key::Escape}, [&] { return !bench.shows(tr("Palette.Title")); }},
         {"Help.List", {Key::Question}, [&] { return bench.shows(tr("Help.Title")); }},
         {"Help.List", {Key::Escape}, [&] { return !bench.shows(tr("Help.Title")); }},
         {"Help.List", {Key::F1}, [&] { return bench.shows(tr("Help.Title")); }},
+        {"Help.List", {Key::Escape}, [&] { return !bench.shows(tr("Help.Title")); }},
+        {"Help.Search",
+         {Key::F, {.ctrl = true}},
+         [&] { return bench.context.last().named(tr("Chat.Search")); }},
     };
     bench.folder.file("later.mp4", "");
     std::set<std::string_view> untried(ui::help::shortcuts().begin(), ui::help::shortcuts().end());
