@@ -42,7 +42,7 @@ void show_menu(Ui& ui, Page& page) {
     ui.context_menu(file, width, [&](Ui& menu) {
         bool chosen = false;
         for (char const* const item : {"Copy", "Cut", "Paste", "Rename", "Delete"})
-            chosen = relief_button(menu, item, ButtonKind::Secondary, width).clicked || chosen;
+            chosen = menu_item(menu, item, width).clicked || chosen;
         return chosen;
     });
 }

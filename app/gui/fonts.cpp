@@ -104,7 +104,10 @@ QFont font_of(TextStyle const& style) {
                                                     : QFont::ExtraBold);
     font.setPixelSize(std::max(1, static_cast<int>(std::lround(style.size * layout_scale))));
     font.setHintingPreference(QFont::PreferNoHinting);
-    if (style.spacing != 0) font.setLetterSpacing(QFont::AbsoluteSpacing, style.spacing * layout_scale);
+    // Names and commands are read letter by letter, but Manrope draws "--" as one dash and "->" as an arrow. Qt
+    // joins no letters that have any space between them: the least that it knows is a 64th of a pixel.
+    font.setLetterSpacing(QFont::AbsoluteSpacing,
+                          style.spacing != 0 ? style.spacing * layout_scale : 1 / 64.f);
     return font;
 }
 

@@ -5,6 +5,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
+#include "core/i18n.h"
 
 #include <algorithm>
 
@@ -59,6 +60,7 @@ CardState ActionCard::state() const {
         phase, [](Checking const&) { return CardState::Checking; },
         [](FetchingModel const&) { return CardState::Checking; },
         [](ModelMissing const&) { return CardState::Refused; },
+        [](NobodyListens const&) { return CardState::Refused; },
         [](Ready const& ready) { return ready.question ? CardState::Confirm : CardState::Ready; },
         [](Working const& working) { return state_of(working.job); },
         [](Done const&) { return CardState::Done; }, [](Failed const&) { return CardState::Failed; },
@@ -132,6 +134,7 @@ std::string text_of(ActionCard const& card) {
     case CardState::Refused:
         break;
     }
+    if (card.in<NobodyListens>()) return with("Refused", core::i18n::tr("Transcribe.NobodyListens"));
     auto const* const missing = card.in<ModelMissing>();
     return with("Refused", missing ? missing->reason : card.in<Refused>()->reason);
 }

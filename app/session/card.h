@@ -132,6 +132,7 @@ struct ModelMissing {
     std::string reason; // the download failed, or was stopped; the user may ask again
     bool stopped = false;
 };
+struct NobodyListens {}; // this machine cannot write down speech, and the user has allowed no service to
 
 enum class Question : std::uint8_t { ReplaceFile, LittleRoom };
 struct Ready {                          // waits for the user
@@ -155,7 +156,7 @@ struct Done {
     std::filesystem::path output;
     std::string made; // the file's name, or of numbered files "frame_001.png … frame_012.png"
     std::optional<std::filesystem::path> first_of_series{}; // of numbered files
-    std::optional<std::string> note{};                      // which lines a translation left out
+    std::optional<std::string> note{};                      // what there is to know besides its name
     std::optional<bool> is_there{};                         // none: not looked at yet
     std::optional<OutputFacts> facts{};
     std::optional<core::ffmpeg::detect::LoudnessFigures> loudness{}; // both figures shown are there
@@ -189,9 +190,10 @@ struct Batch {
 };
 
 } // namespace card_phase
-using CardPhase = std::variant<card_phase::Checking, card_phase::FetchingModel, card_phase::ModelMissing,
-                               card_phase::Ready, card_phase::Working, card_phase::Done, card_phase::Failed,
-                               card_phase::Refused, card_phase::Dismissed, card_phase::Batch>;
+using CardPhase =
+    std::variant<card_phase::Checking, card_phase::FetchingModel, card_phase::ModelMissing,
+                 card_phase::NobodyListens, card_phase::Ready, card_phase::Working, card_phase::Done,
+                 card_phase::Failed, card_phase::Refused, card_phase::Dismissed, card_phase::Batch>;
 
 // What a card comes down to, for scripts and tests.
 enum class CardState : std::uint8_t {

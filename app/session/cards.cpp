@@ -47,9 +47,10 @@ void Cards::take_in(CardFrame const& frame) {
             click();
     looking_.take_in();
     making_.take_in();
+    follow_consent();
     std::erase_if(drafts_, [](Errand const& draft) { return !draft.under_way(); });
     follow_jobs();
-    take_undo_news();
+    take_undo_news(frame);
     report(frame);
 }
 
@@ -67,8 +68,8 @@ void Cards::follow_film(Film const& film) {
         if (auto* const ready = std::get_if<card_phase::Ready>(&card.phase)) ready->preview = {};
 }
 
-void Cards::take_undo_news() {
-    for (auto& news : undo_.take_in()) {
+void Cards::take_undo_news(CardFrame const& frame) {
+    for (auto& news : undo_.take_in(frame.player, frame.wishes)) {
         for (auto& card : cards_)
             if (auto* const done = std::get_if<card_phase::Done>(&card.phase))
                 if (std::ranges::any_of(news.trashed, [&](auto const& file) {

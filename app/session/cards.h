@@ -117,7 +117,7 @@ public:
 private:
     template <class T> using OrReason = std::expected<T, std::string>; // a text for people
 
-    // From the proposal to a card that may run, in cards/proposing.cpp.
+    // From the proposal to a card that may run, in cards/checking.cpp.
     ActionCard& add(ActionCard card);
     void start_check(ActionCard& card);
     void start_check(ActionCard& card, card_kind::FfmpegCommand const& command);
@@ -126,6 +126,7 @@ private:
     void take_check(ActionCard& card, card_check::CommandAnswer answer);
     void take_assembly(ActionCard& card, card_check::AssemblyAnswer answer);
     void start_download(ActionCard& card);
+    void follow_consent();
     void make_ready(ActionCard& card, bool encoders_unknown = false);
     Errand watch_room(CardId id, CheckedCommand const& checked);
     void refuse(ActionCard& card, card_phase::Refused refused);
@@ -161,7 +162,7 @@ private:
 
     ActionCard* at(CardId id);
     void follow_film(Film const& film);
-    void take_undo_news();
+    void take_undo_news(CardFrame const& frame);
 
     core::Wake wake_;
     CardServices services_;

@@ -84,6 +84,21 @@ void Undo::keep() {
 void Undo::confirm(Film const& open) {
     if (!question()) return;
     jobs::UndoPlan plan = std::get<Asking>(std::exchange(state_, {}));
+    if (!plan.film_instead) return move_to_trash(std::move(plan), open);
+    state_ = ChangingFilm{std::move(plan)};
+    wake_();
+}
+
+// The player begins to open the film before the next frame.
+void Undo::change_film(PlayerState const& player, Wishes& wishes) {
+    auto* const changing = std::get_if<ChangingFilm>(&state_);
+    if (!changing) return;
+    if (auto film = std::exchange(changing->film_instead, std::nullopt))
+        return wishes.push(wish::OpenVideo{*std::move(film)});
+    if (!player.opening) move_to_trash(std::move(*changing), player.film);
+}
+
+void Undo::move_to_trash(jobs::UndoPlan plan, Film const& open) {
     logger.info("undo: {} file(s) go to the trash", plan.to_trash.size());
     state_ = Trashing{plan};
     carry_out(
@@ -100,6 +115,11 @@ void Undo::confirm(Film const& open) {
             state_ = {};
             news_.push_back(std::move(news));
         });
+}
+
+jobs::UndoPlan const* Undo::under_way() const {
+    if (auto const* const changing = std::get_if<ChangingFilm>(&state_)) return changing;
+    return std::get_if<Trashing>(&state_);
 }
 
 void Undo::record(jobs::Job const& job, jobs::JobDone const& done) {
@@ -123,7 +143,8 @@ void Undo::lose() {
     state_ = {};
 }
 
-std::vector<UndoNews> Undo::take_in() {
+std::vector<UndoNews> Undo::take_in(PlayerState const& player, Wishes& wishes) {
+    change_film(player, wishes);
     while (operations_) {
         auto answer = answers_.try_receive();
         if (answer)

@@ -8,6 +8,7 @@
 
 #include "app/session/player_state.h"
 #include "app/session/rows.h"
+#include "app/session/wish.h"
 #include "core/base/channel.h"
 #include "core/base/wake.h"
 #include "core/jobs/undo.h"
@@ -36,7 +37,8 @@ public:
     Undo(core::Wake wake, std::optional<core::jobs::journal::UndoJournal> journal,
          core::jobs::TrashOperation trash);
 
-    // What the user does. A film that is open is never taken away.
+    // What the user does. A film that is open is never taken away: where it is to go, the one that it was made from
+    // opens first.
     void ask(Film const& open); // the question comes with a later frame, or a note why there is none
     void keep();                // the answer to the question: nothing happens
     void confirm(Film const& open);
@@ -46,16 +48,17 @@ public:
         return offered_ ? &*offered_ : nullptr;
     }
     [[nodiscard]] core::jobs::UndoPlan const* question() const { return std::get_if<Asking>(&state_); }
-    [[nodiscard]] core::jobs::UndoPlan const* under_way() const { return std::get_if<Trashing>(&state_); }
+    [[nodiscard]] core::jobs::UndoPlan const* under_way() const;
 
     // For the cards.
     void record(core::jobs::Job const& job, core::jobs::JobDone const& done);
-    std::vector<UndoNews> take_in();                                // once a frame
-    void finish_by(std::chrono::steady_clock::time_point deadline); // the end of the program
+    std::vector<UndoNews> take_in(PlayerState const& player, Wishes& wishes); // once a frame
+    void finish_by(std::chrono::steady_clock::time_point deadline);           // the end of the program
 
 private:
     struct Looking {}; // for what there is to undo
     struct Asking : core::jobs::UndoPlan {};
+    struct ChangingFilm : core::jobs::UndoPlan {};
     struct Trashing : core::jobs::UndoPlan {};
 
     struct Answer {
@@ -64,6 +67,8 @@ private:
     };
     using Operation = std::move_only_function<Answer(core::jobs::UndoHistory&)>;
 
+    void change_film(PlayerState const& player, Wishes& wishes);
+    void move_to_trash(core::jobs::UndoPlan plan, Film const& open);
     void start_thread();
     template <class Work, class Then> void carry_out(Work work, Then then);
     void take(Answer answer);
@@ -74,7 +79,7 @@ private:
     std::optional<core::jobs::journal::UndoJournal> journal_;
     core::jobs::TrashOperation trash_;
     std::optional<core::jobs::journal::Entry> offered_;
-    std::variant<std::monostate, Looking, Asking, Trashing> state_;
+    std::variant<std::monostate, Looking, Asking, ChangingFilm, Trashing> state_;
     std::vector<UndoNews> news_;
     core::Sender<Operation> operations_; // none: the thread has ended
     core::Receiver<Answer> answers_;

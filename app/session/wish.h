@@ -44,6 +44,7 @@ struct KeepVolume {
 struct RenewSound {}; // the sound card is lost, or was never opened
 struct LeavePreview {};
 struct ChooseProvider {}; // in the settings: the choice there explains a failure
+struct ChooseListener {}; // there, too: who writes down what is said
 struct Notify {           // for a moment on the screen
     std::string text;
 };
@@ -110,13 +111,13 @@ struct WorkEnded { // perhaps while the user was elsewhere
 
 } // namespace wish
 
-using Wish =
-    std::variant<wish::PickVideo, wish::OpenVideo, wish::PickSubtitle, wish::PickFolder,
-                 wish::PickFfmpegFolder, wish::KeepFfmpegFolder, wish::KeepVolume, wish::RenewSound,
-                 wish::LeavePreview, wish::ChooseProvider, wish::Notify, wish::DrivePlayer, wish::SetVolume,
-                 wish::MarkSpans, wish::RunCommand, wish::ShowPreview, wish::ShowSubtitle, wish::Compare,
-                 wish::OpenFile, wish::ShowInFolder, wish::PickOutputFolder, wish::KeepPreset,
-                 wish::RefreshFolder, wish::FileMoved, wish::Record, wish::WorkEnded>;
+using Wish = std::variant<wish::PickVideo, wish::OpenVideo, wish::PickSubtitle, wish::PickFolder,
+                          wish::PickFfmpegFolder, wish::KeepFfmpegFolder, wish::KeepVolume, wish::RenewSound,
+                          wish::LeavePreview, wish::ChooseProvider, wish::ChooseListener, wish::Notify,
+                          wish::DrivePlayer, wish::SetVolume, wish::MarkSpans, wish::RunCommand,
+                          wish::ShowPreview, wish::ShowSubtitle, wish::Compare, wish::OpenFile,
+                          wish::ShowInFolder, wish::PickOutputFolder, wish::KeepPreset, wish::RefreshFolder,
+                          wish::FileMoved, wish::Record, wish::WorkEnded>;
 
 // Belongs to the window's thread, as everybody who wishes.
 class Wishes {

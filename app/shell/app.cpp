@@ -263,6 +263,7 @@ void App::serve(session::Wish const& wish) {
         },
         [&](RenewSound) { renew_sound(); }, [&](LeavePreview) { player_.leave_preview(); },
         [&](ChooseProvider) { open_settings(core::chat::SettingsTab::Provider); },
+        [&](ChooseListener) { open_settings(core::chat::SettingsTab::Transcription); },
         [&](Notify const& notice) { notify(notice.text); },
         [&](DrivePlayer const& drive) { player_.command_film(drive.command); },
         [&](SetVolume volume) {

@@ -45,9 +45,9 @@ void show_rows(gui::Ui& ui, theme::ThemePalette const& palette) {
 
 std::span<std::string_view const> shortcuts() {
     static constexpr std::string_view rows[] = {
-        "Help.Play",    "Help.Seek",    "Help.SeekFine",   "Help.SeekCoarse", "Help.Start",
-        "Help.Frame",   "Help.Mute",    "Help.Fullscreen", "Help.Markers",    "Help.ClearMarkers",
-        "Help.Refresh", "Help.Palette", "Help.List",
+        "Help.Play",    "Help.Seek",   "Help.SeekFine",   "Help.SeekCoarse", "Help.Start",
+        "Help.Frame",   "Help.Mute",   "Help.Fullscreen", "Help.Markers",    "Help.ClearMarkers",
+        "Help.Refresh", "Help.Search", "Help.Palette",    "Help.List",
     };
     return rows;
 }

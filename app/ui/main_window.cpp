@@ -274,7 +274,7 @@ void MainWindow::show_browser(gui::Ui const& window, MainLayout const& layout, b
         return;
     }
     if (auto const height =
-            split_handle(window, layout.browser_handle, layout.browser, tr("Nav.FileBrowser")))
+            split_handle(window, layout.browser_handle, layout.browser, tr("Nav.BrowserHeight")))
         browser_height_ = height;
     gui::Ui browser = card(window, layout.browser, "browser");
     if (side.browser(browser) == FoldWish::Fold) fold(true);
@@ -304,7 +304,7 @@ MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews
     player.show(playing);
     if (side.browser) show_browser(window, layout, wanted.browser == Folded, side);
     if (side.chat) {
-        if (auto const width = split_handle(window, layout.chat_handle, layout.chat, tr("Chat.Title")))
+        if (auto const width = split_handle(window, layout.chat_handle, layout.chat, tr("Nav.ChatWidth")))
             chat_width_ = *width;
         gui::Ui chat = card(window, layout.chat, "chat");
         side.chat(chat);

@@ -53,7 +53,7 @@ using JobState = std::variant<job_state::Waiting, job_state::Running, job_state:
 
 struct JobDone {
     std::filesystem::path created;
-    std::optional<std::string> note{};          // which lines a translation left out
+    std::optional<std::string> note{};          // what there is to know besides its name
     std::vector<std::filesystem::path> files{}; // all, where it is a series or in parts
 };
 struct JobFailed {

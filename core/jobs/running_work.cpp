@@ -1,12 +1,12 @@
 #include "core/jobs/running_work.h"
 
 #include "core/base/log.h"
-#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/thread.h"
 #include "core/i18n.h"
 
 #include <algorithm>
+#include <fmt/ranges.h>
 #include <utility>
 
 namespace aiselkwin_core::jobs {
@@ -99,12 +99,12 @@ WorkResult failed_result(WorkKind const& kind, std::string text) {
     return {.outcome = WorkResult::Outcome::Failed, .text = std::move(text), .kind = kind.name};
 }
 
-WorkResult created_result(WorkKind const& kind, std::filesystem::path const& output, std::string_view note) {
-    auto const name = path_parts::display(output.filename());
-    return {.outcome = WorkResult::Outcome::Done,
-            .text = i18n::tr_args("Action.Created", {name + std::string(note)}),
-            .kind = kind.name,
-            .output = output};
+WorkResult created_result(WorkKind const& kind, std::filesystem::path output,
+                          std::vector<std::string> const& details) {
+    WorkResult result{
+        .outcome = WorkResult::Outcome::Done, .text = {}, .kind = kind.name, .output = std::move(output)};
+    if (!details.empty()) result.detail = fmt::to_string(fmt::join(details, " · "));
+    return result;
 }
 
 RunningWork start_work(WorkKind const& kind, std::string thread, std::string_view not_started_key, Wake wake,

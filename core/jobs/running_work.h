@@ -80,10 +80,10 @@ private:
     std::optional<WorkResult> result_;
 };
 
-// Results as most workers give them. What was created is named, with a note after it.
+// Results as most workers give them.
 WorkResult failed_result(WorkKind const& kind, std::string text);
-WorkResult created_result(WorkKind const& kind, std::filesystem::path const& output,
-                          std::string_view note = "");
+WorkResult created_result(WorkKind const& kind, std::filesystem::path output,
+                          std::vector<std::string> const& details = {});
 
 // Runs `body` on a thread of that name. One that cannot start says so in the result.
 using WorkBody = std::move_only_function<void(Sender<WorkMessage> const&, CancelToken const&)>;

@@ -1,7 +1,6 @@
 #include "core/jobs/translation.h"
 
 #include "core/base/log.h"
-#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/i18n.h"
@@ -144,13 +143,9 @@ std::expected<WorkResult, Failure> translate_subtitles(TranslationRequest const&
 
     logger.info("translate: {}: created {} cues, {} left untranslated, {} returned unchanged",
                 provider.entry->id, lines.size(), untranslated.size(), unchanged.size());
-    auto [summary, details] =
-        outcome_text(path_parts::display(output.filename()), lines.size(), untranslated, unchanged);
-    if (read.skipped > 0) // the new file lacks them
-        summary += i18n::tr_args("Action.BlocksLeftOut", {std::to_string(read.skipped)});
     return WorkResult{.outcome = WorkResult::Outcome::Done,
-                      .text = std::move(summary),
-                      .detail = std::move(details),
+                      .text = {},
+                      .detail = outcome_text({lines.size(), untranslated, unchanged, read.skipped}),
                       .kind = kind,
                       .output = output};
 }

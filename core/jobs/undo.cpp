@@ -58,15 +58,19 @@ std::string joined(std::vector<std::string> sentences) {
 
 UndoPlan plan_undo(Entry const& entry, std::span<fs::path const> open_files) {
     UndoPlan plan{.entry = entry};
+    bool const film_is_there = is_there(entry.video);
     for (auto const& file : entry.created) {
-        if (is_source(entry, file.path)) // written anew by the action
+        bool const is_open = contains(open_files, file.path);
+        if (is_source(entry, file.path)) { // written anew by the action
             plan.changed.push_back(file.path);
-        else if (contains(open_files, file.path))
+        } else if (is_open && !film_is_there) {
             plan.open.push_back(file.path);
-        else if (is_unchanged(file))
+        } else if (is_unchanged(file)) {
             plan.to_trash.push_back(file);
-        else if (is_there(file.path))
+            if (is_open) plan.film_instead = entry.video;
+        } else if (is_there(file.path)) {
             plan.changed.push_back(file.path);
+        }
     }
     return plan;
 }

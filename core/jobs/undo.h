@@ -3,7 +3,8 @@
 // Takes back the last action that created files, by moving them to the system's trash: only files that are
 // still exactly as the action left them, never one that an action read, and none that the player holds open.
 //
-//   auto plan = history.plan(open_files); // then the user is asked
+//   auto plan = history.plan(open_files); // then the user is asked, and the player opens plan->film_instead
+//   spare_open_files(*plan, open_files);
 //   auto report = run_undo(*plan);
 //   auto text = history.finish(*plan, report);
 //
@@ -33,6 +34,8 @@ struct UndoPlan {
     std::vector<journal::CreatedFile> to_trash;
     std::vector<fs::path> changed; // since the action; they stay
     std::vector<fs::path> open;    // in the player; they stay, and can be undone later
+    // That the files were made from. The player opens it first, where it shows one that is to go.
+    std::optional<fs::path> film_instead{};
 };
 std::string undo_question_text(UndoPlan const& plan);
 // Just before the run: the player may have opened one of the files since the question.

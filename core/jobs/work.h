@@ -23,9 +23,9 @@ struct RunFailed {
 
 struct WorkResult {
     enum class Outcome { Done, Failed } outcome;
-    std::string text; // what the card shows, in the interface language
-    std::optional<std::string> detail;
-    std::string_view kind; // "ffmpeg", "transcribe", "subtitle_edit" or "translate_subtitles"
+    std::string text;                  // why it failed, in the interface language
+    std::optional<std::string> detail; // what there is to know of a result besides its name
+    std::string_view kind;             // "ffmpeg", "transcribe", "subtitle_edit" or "translate_subtitles"
     std::optional<std::filesystem::path> output;
     std::vector<std::filesystem::path> created; // by ffmpeg: the numbered files of a series, or the output
     std::optional<RunFailed> ffmpeg_failure;

@@ -1,8 +1,8 @@
 #pragma once
 
 // Web addresses, read the way browsers read them (the WHATWG URL Standard), so that an address which was
-// checked is the very address that is opened. libcurl's own reader keeps letter case, lone dots and numbers
-// like 0x7f.1 as they stand, which would let an address look like another one.
+// checked is the very address that is opened. libcurl's own reader keeps letter case and "%2e%2e" as they stand,
+// and finds b.com in "http://a.com\@b.com", where a browser finds a.com.
 
 #include <cstdint>
 #include <expected>

@@ -157,12 +157,6 @@ std::span<CloudModel const> cloud_models() {
     return models;
 }
 
-std::string consent_missing() {
-    auto const* const provider = providers::catalog::entry_by_id(cloud_models().front().provider);
-    auto const setting = i18n::tr_args("Settings.CloudConsent", {provider->name});
-    return i18n::tr_args("Transcribe.NoConsent", {setting});
-}
-
 std::optional<CloudService> transcription_choice(settings::Settings const& settings) {
     if (!settings.cloud_transcribe_provider) return std::nullopt;
     auto const id = text::trim(*settings.cloud_transcribe_provider);

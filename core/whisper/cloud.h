@@ -29,9 +29,6 @@ struct CloudService {
 // None without a consent, or when the chosen provider cannot transcribe.
 std::optional<CloudService> transcription_choice(settings::Settings const& settings);
 
-// Said where this machine cannot transcribe either: why the sound went nowhere, and how to change that.
-std::string consent_missing();
-
 class CloudTranscriber : public Transcriber {
 public:
     // With an ffmpeg the sound is compressed before it is sent: an hour of it then fits one request.

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""model.py <port file>: plays a language model for the scenarios, on the loopback interface.
+"""model.py <port, or a file to write one to>: plays a language model, on the loopback interface.
 
 It speaks the chat completions that most providers have, and answers by what the newest message says. A turn's second
 request, which brings the answers of the tools, gets a closing sentence."""
@@ -59,8 +59,10 @@ class Model(BaseHTTPRequestHandler):
         self.wfile.write(body)
 
 
-server = ThreadingHTTPServer(("127.0.0.1", 0), Model)
-with open(sys.argv[1] + ".new", "w") as file:
-    file.write(str(server.server_port))
-os.rename(sys.argv[1] + ".new", sys.argv[1])
+place = sys.argv[1]
+server = ThreadingHTTPServer(("127.0.0.1", int(place) if place.isdigit() else 0), Model)
+if not place.isdigit():
+    with open(place + ".new", "w") as file:
+        file.write(str(server.server_port))
+    os.rename(place + ".new", place)
 server.serve_forever()

@@ -2,6 +2,7 @@
 # session.sh <command...>: runs a command with a private home, desktop bus and unlocked keyring, so that no test
 # reads or changes what belongs to the person who runs it.
 home=$(mktemp -d) || exit 1
+export AISELKWIN_TEST_HOME="$home"   # without it no test program runs
 export HOME="$home" XDG_DATA_HOME="$home/data" XDG_CONFIG_HOME="$home/config" XDG_CACHE_HOME="$home/cache" XDG_RUNTIME_DIR="$home/run"
 mkdir -m 700 "$XDG_RUNTIME_DIR" "$XDG_DATA_HOME"
 unset DISPLAY WAYLAND_DISPLAY DBUS_SESSION_BUS_ADDRESS

@@ -151,6 +151,19 @@ void Cards::start_check(ActionCard& card, card_kind::Transcription const& speech
         })};
 }
 
+// Who may hear the film is the user's choice in the settings, which may change while a card waits.
+void Cards::follow_consent() {
+    for (auto& card : cards_) {
+        auto const* const speech = card.as<card_kind::Transcription>();
+        bool const is_ready = card.in<card_phase::Ready>();
+        if (!speech || speech->on_this_machine || (!is_ready && !card.in<card_phase::NobodyListens>()))
+            continue;
+        bool const is_allowed = services_.choices().transcriber.has_value();
+        if (is_allowed && !is_ready) make_ready(card);
+        if (!is_allowed && is_ready) card.phase = card_phase::NobodyListens{};
+    }
+}
+
 void Cards::start_download(ActionCard& card) {
     auto const missing = std::get<whisper::Missing>(std::get<card_kind::Transcription>(card.kind).model);
     logger.info("chat: the Whisper model {} downloads for the card", missing.model->name);

@@ -330,7 +330,7 @@ void Cards::cancel(CardId id) {
     using namespace card_phase;
     core::match(
         card->phase, [&](Checking&) { card->phase = Dismissed{}; },
-        [&](Ready&) { card->phase = Dismissed{}; },
+        [&](NobodyListens&) { card->phase = Dismissed{}; }, [&](Ready&) { card->phase = Dismissed{}; },
         [&](FetchingModel&) {
             auto const& model = std::get<card_kind::Transcription>(card->kind).model;
             logger.info("chat: the Whisper model download cancelled by the user");

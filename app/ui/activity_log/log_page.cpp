@@ -58,7 +58,8 @@ void show_line(Ui& lines, LogEntry const& entry, std::size_t number, gui::Visibl
                session::Wishes& wishes) {
     auto const& palette = theme::palette_for(lines.context());
     auto const time = lines.layout(clock_text(entry.time), line_text);
-    float const indent = time.width() + before_text;
+    // Digits differ in width, and the texts begin in one line all the same: no time of a day is wider than this.
+    float const indent = lines.layout("09:09:09", line_text).width() + before_text;
     auto const text = lines.layout(entry.text, line_text, {.width = width_of(lines) - indent});
     Rect const row = lines.place({lines.rect().width(), text.height()});
     float const top = row.top - lines.rect().top;

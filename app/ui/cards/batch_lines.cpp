@@ -72,12 +72,12 @@ std::vector<std::size_t> lines_to_show(session::ActionCard const& card, core::jo
     constexpr std::size_t first = 20, most = 60;
     auto const& lines = card.in<session::card_phase::Batch>()->lines;
     auto const* const job = queue.jobs().empty() ? nullptr : &queue.jobs().front().job;
-    auto const running = job && job->card == card.id ? job->line : std::nullopt;
+    auto const runs = [&](std::size_t at) { return job && job->card == card.id && job->line == at; };
     std::vector<std::size_t> chosen;
     for (std::size_t at = 0; at < lines.size(); ++at) {
         bool const matters = std::holds_alternative<line::WouldReplace>(lines[at]) ||
                              std::holds_alternative<line::NotRun>(lines[at]);
-        if (at < first || at == running || (matters && chosen.size() < most)) chosen.push_back(at);
+        if (at < first || runs(at) || (matters && chosen.size() < most)) chosen.push_back(at);
     }
     return chosen;
 }

@@ -45,6 +45,8 @@ public:
         add_start();
         if (card.in<phase::ModelMissing>())
             add(Deed::FetchModel, "Transcribe.DownloadModel", ButtonKind::Primary);
+        if (card.in<phase::NobodyListens>())
+            add(Deed::ChooseListener, "Chat.OpenProviderSettings", ButtonKind::Primary);
         if (command_) add_changes();
         if (can_cancel()) add(Deed::Cancel, "Card.Cancel");
         if (command_) add_uses();
@@ -115,8 +117,8 @@ private:
     [[nodiscard]] bool can_cancel() const {
         if (auto const* const batch = card_.in<phase::Batch>())
             return std::ranges::any_of(batch->lines, is_unfinished);
-        return card_.in<phase::Checking>() || card_.in<phase::FetchingModel>() || card_.in<phase::Ready>() ||
-               card_.in<phase::Working>();
+        return card_.in<phase::Checking>() || card_.in<phase::FetchingModel>() ||
+               card_.in<phase::NobodyListens>() || card_.in<phase::Ready>() || card_.in<phase::Working>();
     }
 
     ActionCard const& card_;
@@ -212,6 +214,8 @@ void carry_out(Deed deed, ActionCard const& card, gui::Context& context, session
         return cards.confirm(id);
     case Deed::FetchModel:
         return cards.fetch_model(id);
+    case Deed::ChooseListener:
+        return wishes.push(session::wish::ChooseListener{});
     case Deed::Preview:
         return cards.preview(id);
     case Deed::Edit:

@@ -22,6 +22,7 @@ enum class Deed : std::uint8_t {
     Run,
     Confirm,
     FetchModel,
+    ChooseListener, // in the settings
     Preview,
     Edit,
     Copy,

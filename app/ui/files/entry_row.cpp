@@ -79,7 +79,8 @@ void show_entry_row(gui::Ui const& area, gui::Response const& response, Row cons
         paint_picture(area.painter(), palette, Rect::at({place.left + 8, middle - 18}, {64, 36}),
                       shown ? shown->picture : gui::Texture());
     auto const columns = Columns::beside_names(place.width());
-    Rect const date{place.right - columns.modified, place.top, place.right, place.bottom};
+    float const right = place.right - Columns::scroll_bar;
+    Rect const date{right - columns.modified, place.top, right, place.bottom};
     Rect names{place.left + (is_video ? beside_picture : gap), place.top, date.left - columns.size - gap,
                place.bottom};
     names.right = std::max(names.left, names.right);

@@ -127,6 +127,10 @@ Response answer_button(Ui& ui, std::string_view label, bool chosen, float width)
                        chosen ? ButtonKind::Primary : ButtonKind::Secondary, width);
 }
 
+Response menu_item(Ui& ui, std::string_view label, float width) {
+    return text_button(ui, label, {gui::Role::MenuItem, std::string(label)}, ButtonKind::Secondary, width);
+}
+
 Response icon_button(Ui const& ui, Rect rect, IconButton const& button,
                      gui::FunctionRef<void(gui::Painter const&, gui::Point, Colour)> glyph, OwnSalt salt) {
     Response const response = ui.sense(rect, salt.value_or(button.name), Senses::Button,

@@ -21,6 +21,7 @@ gui::Response relief_button(gui::Ui&, std::string_view label, ButtonKind, float 
                             OwnSalt = {});
 // One of several answers to a question: the chosen one stands out.
 gui::Response answer_button(gui::Ui&, std::string_view label, bool chosen, float width);
+gui::Response menu_item(gui::Ui&, std::string_view label, float width); // of a gui::Ui::context_menu
 // What `relief_button` will take, so that a view can place a row of buttons before it draws them.
 float button_width(gui::Context&, std::string_view label, float minimum_width = 0);
 // The common width of the segments of a choice or of the tabs of a bar.

@@ -2,6 +2,7 @@
 
 #include "app/ui/look/progress_bar.h"
 #include "app/ui/look/widgets.h"
+#include "app/ui/settings/parts.h"
 #include "core/i18n.h"
 
 #include <algorithm>
@@ -47,17 +48,6 @@ private:
     std::vector<Row> rows_;
 };
 
-void show_link(gui::Ui const& ui, Rect link, gui::TextLayout const& text, session::Wishes& wishes) {
-    auto const& palette = theme::palette_for(ui.context());
-    auto const response =
-        ui.sense(link, "ffmpeg-choose-folder", gui::Senses::Button, {gui::Role::Link, text.text()});
-    ui.painter().text(link.corner(), text, ui.enabled() ? palette.brand_ink : palette.ink_3);
-    if (response.hovered || response.focused)
-        ui.painter().fill({link.left, link.bottom - 1, link.right, link.bottom}, 0, palette.brand_ink);
-    if (response.hovered) ui.context().set_cursor(gui::Cursor::Hand);
-    if (response.clicked) wishes.push(session::wish::PickFfmpegFolder{});
-}
-
 } // namespace
 
 void show_ffmpeg_setup(gui::Ui& ui, session::Ffmpeg& ffmpeg, session::Wishes& wishes) {
@@ -101,7 +91,10 @@ void show_ffmpeg_setup(gui::Ui& ui, session::Ffmpeg& ffmpeg, session::Wishes& wi
         });
     }
     auto const choose = ui.layout(i18n::tr("FfmpegSetup.ChooseFolder"), gui::body(13), wrap);
-    rows.add(choose.size(), [&](Rect row) { show_link(ui.disabled(busy), row, choose, wishes); });
+    rows.add(choose.size(), [&](Rect row) {
+        if (settings::link(ui.disabled(busy), row, choose).clicked)
+            wishes.push(session::wish::PickFfmpegFolder{});
+    });
     rows.show_in(ui.rect());
 }
 

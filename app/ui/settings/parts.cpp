@@ -2,6 +2,7 @@
 
 #include "app/ui/look/widgets.h"
 #include "core/i18n.h"
+#include "core/net/url.h"
 
 #include <algorithm>
 
@@ -54,6 +55,26 @@ gui::Response key_field(gui::Ui& row, aiselkwin_core::SecretText& key, bool& sho
             .clicked)
         shown = !shown;
     return response;
+}
+
+gui::Response link(gui::Ui const& ui, gui::Rect place, gui::TextLayout const& text) {
+    auto const& palette = theme::palette_for(ui.context());
+    auto const response = ui.sense(place, text.text(), gui::Senses::Button, {gui::Role::Link, text.text()});
+    ui.painter().text(place.corner(), text, ui.enabled() ? palette.brand_ink : palette.ink_3);
+    if (response.hovered || response.focused)
+        ui.painter().fill({place.left, place.bottom - 1, place.right, place.bottom}, 0, palette.brand_ink);
+    if (response.hovered) ui.context().set_cursor(gui::Cursor::Hand);
+    return response;
+}
+
+void key_page_link(gui::Ui& card, aiselkwin_core::providers::ProviderEntry const& provider, float indent) {
+    if (!provider.key_page) return;
+    auto const page = aiselkwin_core::net::Url::parse(*provider.key_page);
+    auto const text =
+        card.layout(aiselkwin_core::i18n::tr_args("Settings.KeyPage", {page->host}), gui::body(13));
+    auto const line = card.place({indent + text.width(), text.height()});
+    if (link(card, line.without({.left = indent}), text).clicked)
+        card.context().ask(gui::OpenLink{std::string(*provider.key_page)});
 }
 
 } // namespace AiSelkwin::ui::settings

@@ -5,6 +5,7 @@
 
 #include "app/gui/ui.h"
 #include "core/base/secret_text.h"
+#include "core/providers/catalog.h"
 
 #include <string_view>
 
@@ -28,5 +29,9 @@ void note(gui::Ui& card, gui::Salt, std::string_view text, gui::Colour ink);
 // field's response comes back.
 gui::Response key_field(gui::Ui& row, aiselkwin_core::SecretText& key, bool& shown, std::string_view name,
                         float button_minimum, float beside = 0);
+gui::Response link(gui::Ui const& ui, gui::Rect place, gui::TextLayout const& text);
+// A line under the key's field, for who has no key yet: to the page where the provider gives them out. Nothing where
+// there is none.
+void key_page_link(gui::Ui& card, aiselkwin_core::providers::ProviderEntry const& provider, float indent = 0);
 
 } // namespace AiSelkwin::ui::settings

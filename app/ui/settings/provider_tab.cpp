@@ -128,6 +128,7 @@ void ProviderTab::show(gui::Ui& area) {
     card(area, "provider", [&](gui::Ui& inside) {
         show_provider(row(inside, "provider"));
         show_key_or_address(row(inside, "key"));
+        key_page_link(inside, *draft_.provider, label_width + 8);
         if (draft_.provider->key == core::providers::KeyNeed::Optional)
             note(inside, "server", core::i18n::tr_args("Settings.ServerAt", {draft_.provider->base_address}),
                  theme::palette_for(inside.context()).ink_2);

@@ -31,6 +31,14 @@ constexpr char const* downloading = "slk-speech-model";
 constexpr std::array<std::string_view, 7> languages{"auto", "fr", "en", "es", "de", "it", "pt"};
 constexpr std::string_view default_model = "base";
 
+std::optional<std::size_t> service_of(std::string_view provider) {
+    auto const services = core::whisper::cloud_models();
+    auto const found =
+        std::ranges::find(services, core::text::trim(provider), &core::whisper::CloudModel::provider);
+    if (found == services.end()) return std::nullopt;
+    return static_cast<std::size_t>(found - services.begin());
+}
+
 } // namespace
 
 void TranscriptionTab::open(core::settings::Settings const& settings) {
@@ -42,12 +50,10 @@ void TranscriptionTab::open(core::settings::Settings const& settings) {
     auto const* const language = std::ranges::find(languages, settings.transcribe_language.value_or("auto"));
     language_ = language == languages.end() ? 0 : static_cast<std::size_t>(language - languages.begin());
 
-    auto const services = core::whisper::cloud_models();
-    auto const allowed = settings.cloud_transcribe_provider.value_or("");
-    auto const service =
-        std::ranges::find(services, core::text::trim(allowed), &core::whisper::CloudModel::provider);
-    cloud_agreed_ = service != services.end();
-    cloud_service_ = cloud_agreed_ ? static_cast<std::size_t>(service - services.begin()) : 0;
+    auto const allowed = service_of(settings.cloud_transcribe_provider.value_or(""));
+    cloud_agreed_ = allowed.has_value();
+    // Whoever answers the conversation is likely to have a key.
+    cloud_service_ = allowed ? *allowed : service_of(settings.active_provider).value_or(0);
     look_for_models();
 }
 
@@ -111,9 +117,8 @@ void TranscriptionTab::cancel() {
 void TranscriptionTab::show(gui::Ui& area) {
     card(area, "transcription", [&](gui::Ui& inside) {
         show_model(row(inside, "model"));
-        if (!ffmpeg_listens_)
-            widgets::add_small_widget(inside, tr("Settings.ModelsOfNoUse"),
-                                      theme::palette_for(inside.context()).danger);
+        note(inside, "of no use", ffmpeg_listens_ ? "" : tr("Settings.ModelsOfNoUse"),
+             theme::palette_for(inside.context()).danger);
         show_language(row(inside, "language"));
         show_service(row(inside, "service"));
         show_consent(row(inside, "consent"));
@@ -156,7 +161,9 @@ void TranscriptionTab::show_service(gui::Ui row) {
     widgets::themed_label(row, tr("Settings.CloudService"), label_width);
     auto const picked = widgets::dropdown_list(row, tr("Settings.CloudService"), cloud_service_, items,
                                                widgets::dropdown_width(row.context(), items));
-    cloud_service_ = picked.value_or(cloud_service_);
+    if (!picked || *picked == cloud_service_) return;
+    cloud_service_ = *picked;
+    cloud_agreed_ = false; // that was for the other one
 }
 
 void TranscriptionTab::show_consent(gui::Ui row) {

@@ -50,23 +50,13 @@ std::string error_text(subtitles::SubtitleError const& error) {
         [&](Io const&) { return plain("Translate.Io"); });
 }
 
-OutcomeText outcome_text(std::string_view file_name, std::size_t cues,
-                         std::vector<std::size_t> const& untranslated,
-                         std::vector<std::size_t> const& unchanged) {
-    std::vector<std::string> summary, details;
-    if (!untranslated.empty()) {
-        summary.push_back(note("Translate.UntranslatedText", untranslated));
-        details.push_back(note("Translate.Untranslated", untranslated));
-    }
-    if (!unchanged.empty()) {
-        summary.push_back(note("Translate.UnchangedText", unchanged));
-        details.push_back(note("Translate.Unchanged", unchanged));
-    }
-    auto const count = std::to_string(cues);
-    if (summary.empty()) return {i18n::tr_args("Translate.Created", {file_name, count}), std::nullopt};
-    return {i18n::tr_args("Translate.CreatedWithNotes",
-                          {file_name, count, fmt::format("{}", fmt::join(summary, "; "))}),
-            fmt::format("{}", fmt::join(details, " · "))};
+std::string outcome_text(Outcome const& outcome) {
+    std::vector parts{i18n::tr_args("Translate.Created", {std::to_string(outcome.cues)})};
+    if (!outcome.untranslated.empty()) parts.push_back(note("Translate.Untranslated", outcome.untranslated));
+    if (!outcome.unchanged.empty()) parts.push_back(note("Translate.Unchanged", outcome.unchanged));
+    if (outcome.unreadable > 0)
+        parts.push_back(i18n::tr_args("Action.BlocksLeftOut", {std::to_string(outcome.unreadable)}));
+    return fmt::to_string(fmt::join(parts, " · "));
 }
 
 } // namespace aiselkwin_core::chat::translation

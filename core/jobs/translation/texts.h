@@ -5,9 +5,7 @@
 #include "core/subtitles/document.h"
 
 #include <cstddef>
-#include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 namespace aiselkwin_core::chat::translation {
@@ -15,13 +13,12 @@ namespace aiselkwin_core::chat::translation {
 // Never a path or the system's own words.
 std::string error_text(subtitles::SubtitleError const& error);
 
-struct OutcomeText {
-    std::string summary;
-    std::optional<std::string> details;
+struct Outcome {
+    std::size_t cues;
+    std::vector<std::size_t> untranslated; // the numbers of those that kept their source text
+    std::vector<std::size_t> unchanged;    // of those that the model gave back as they were
+    std::size_t unreadable;                // blocks of the source, which the new file lacks
 };
-// The numbers are those of cues that kept their source text, and of cues that the model gave back unchanged.
-OutcomeText outcome_text(std::string_view file_name, std::size_t cues,
-                         std::vector<std::size_t> const& untranslated,
-                         std::vector<std::size_t> const& unchanged);
+std::string outcome_text(Outcome const& outcome);
 
 } // namespace aiselkwin_core::chat::translation

@@ -102,44 +102,45 @@ std::string shown_text(SubtitleError const& error) {
         [](auto const& other) { return subtitles::text_of(other); });
 }
 
-// Each gives a note on what it did, empty for most.
-using Note = std::expected<std::string, SubtitleError>;
+// Each tells what there is to know of the new file: nothing for most.
+using Details = std::expected<std::vector<std::string>, SubtitleError>;
 
-// The new file lacks what could not be read, so the person hears of it.
-std::string left_out(std::size_t blocks) {
-    return blocks == 0 ? "" : i18n::tr_args("Action.BlocksLeftOut", {std::to_string(blocks)});
+// The new file lacks what could not be read.
+std::vector<std::string> left_out(std::size_t blocks) {
+    if (blocks == 0) return {};
+    return {i18n::tr_args("Action.BlocksLeftOut", {std::to_string(blocks)})};
 }
 
 class Edit {
 public:
     Edit(SubtitleEditRequest const& request, fs::path const& output) : request_(request), output_(output) {}
 
-    Note operator()(chat::ShiftTimes const& shift) const {
+    Details operator()(chat::ShiftTimes const& shift) const {
         auto read = TRY(ops::load(request_.input));
         subtitles::timing::shift(read.document, shift.offset_ms);
         return write(read);
     }
-    Note operator()(chat::ChangeFps const& rates) const {
+    Details operator()(chat::ChangeFps const& rates) const {
         auto read = TRY(ops::load(request_.input));
         TRY(subtitles::timing::change_frame_rate(read.document, rates.source_fps, rates.target_fps));
         return write(read);
     }
-    Note operator()(chat::Convert const& convert) const {
+    Details operator()(chat::Convert const& convert) const {
         return left_out(TRY(ops::convert(request_.input, convert.target_format, output_)));
     }
-    Note operator()(chat::Merge const&) const {
+    Details operator()(chat::Merge const&) const {
         return left_out(TRY(ops::merge(request_.input, *request_.second_input, output_)));
     }
-    Note operator()(chat::Reencode const& encodings) const {
+    Details operator()(chat::Reencode const& encodings) const {
         auto const read = TRY(ops::reencode(request_.input, output_, encodings.source_encoding));
-        auto note = i18n::tr_args("Action.ReencodeNote", {read});
+        std::vector details{i18n::tr_args("Action.ReencodeNote", {read})};
         if (encodings.target_encoding)
-            note += i18n::tr_args("Action.TargetEncodingIgnored", {*encodings.target_encoding});
-        return note;
+            details.push_back(i18n::tr_args("Action.TargetEncodingIgnored", {*encodings.target_encoding}));
+        return details;
     }
 
 private:
-    [[nodiscard]] Note write(subtitles::ParsedSubtitles const& read) const {
+    [[nodiscard]] Details write(subtitles::ParsedSubtitles const& read) const {
         TRY(ops::write_document(read.document, request_.input, output_));
         return left_out(read.skipped);
     }
@@ -153,8 +154,9 @@ WorkResult edit(SubtitleEditRequest const& request, CancelToken const& cancel) {
     if (std::holds_alternative<chat::Merge>(request.operation) && !request.second_input)
         return refused("Action.MergeNeedsSecond");
     auto const output = choose_output(request);
-    auto const note = std::visit(Edit(request, output), request.operation);
-    return note ? created_result(kind, output, *note) : failed_result(kind, shown_text(note.error()));
+    auto const details = std::visit(Edit(request, output), request.operation);
+    return details ? created_result(kind, output, *details)
+                   : failed_result(kind, shown_text(details.error()));
 }
 
 } // namespace

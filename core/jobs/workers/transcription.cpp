@@ -104,7 +104,7 @@ std::expected<RunningWork, std::string> start_transcription(TranscriptionRequest
     auto& engines = request.engines;
     engines.erase(engines.begin(),
                   std::ranges::find_if(engines, [](auto const& e) { return e->is_available(); }));
-    if (engines.empty()) return std::unexpected(whisper::consent_missing());
+    if (engines.empty()) return std::unexpected(shown("Transcribe.NobodyListens"));
     if (request.video_length)
         if (auto const takes = engines.front()->check_length(*request.video_length); !takes)
             return std::unexpected(shown_text(takes.error()));

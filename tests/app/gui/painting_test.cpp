@@ -51,6 +51,20 @@ TEST(Text, CentresEachOfItsRows) {
     EXPECT_NEAR(centred.shaped()->glyphs[1].baseline.x, left.shaped()->glyphs[1].baseline.x, 0.1);
 }
 
+TEST(Text, ShowsEachLetterAsItself) {
+    Context context;
+    auto const glyph = [&](char letter) {
+        return context.layout(std::string(1, letter), body(15)).shaped()->glyphs.at(0).index;
+    };
+    for (std::string_view text : {"a--b", "->", "<-", "=>", "(c)", "fi", "ffl", "!=", "1/2"}) {
+        auto const layout = context.layout(text, body(15));
+        std::vector<std::uint32_t> shown, letters;
+        std::ranges::transform(layout.shaped()->glyphs, std::back_inserter(shown), &Glyph::index);
+        std::ranges::transform(text, std::back_inserter(letters), glyph);
+        EXPECT_EQ(shown, letters) << text;
+    }
+}
+
 TEST(LongText, StandsAsIfItHadBeenLaidOutWhole) {
     std::string text = "A first line.\n\n";
     for (int i = 0; i < 700; i++) // without a line feed: it can only be parted where a row ends

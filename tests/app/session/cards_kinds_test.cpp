@@ -58,11 +58,12 @@ TEST_F(CardKinds, AssemblesFilesOnceTheyAreRead) {
 }
 
 TEST_F(CardKinds, EditsSubtitlesAndShowsThem) {
-    folder.file("film.srt", subtitles);
+    folder.file("film.srt", std::string(subtitles) + "\n3\n00:00:02,000 --> soon\nLost\n");
     auto const id =
         propose(R"({"action":"subtitle_edit","operation":"shift","input":"film.srt","offset_ms":-500})");
     EXPECT_EQ(card(id).command_line, "film.srt · shift -500 ms");
     EXPECT_EQ(run(id), R"(Done("film.shift.srt"))");
+    EXPECT_EQ(card(id).in<card_phase::Done>()->note, "1 unreadable block(s) left out");
     ASSERT_TRUE(wish<wish::ShowSubtitle>());
     EXPECT_EQ(wish<wish::ShowSubtitle>()->file, folder.path() / "film.shift.srt");
     auto const& done = *card(id).in<card_phase::Done>();
@@ -103,8 +104,7 @@ TEST_F(CardKinds, TranscribesWhereSomebodyCan) {
     auto const id = propose(R"({"action":"transcribe","language":"auto"})");
     EXPECT_EQ(card(id).command_line, "Whisper · de");
     // This ffmpeg has no speech filter: no model is fetched for it.
-    EXPECT_EQ(settled(id), "Ready");
-    EXPECT_THAT(run(id), HasSubstr("« Allow sending the audio to Groq for the transcription » is off"));
+    EXPECT_THAT(settled(id), HasSubstr("no online service is allowed to"));
 }
 
 TEST_F(CardKinds, SendsSoundOnlyToWhomTheSettingsName) {
@@ -113,10 +113,15 @@ TEST_F(CardKinds, SendsSoundOnlyToWhomTheSettingsName) {
                   {.body = R"({"segments":[{"start":0,"end":1,"text":"Good evening"}]})"});
     auto const id = propose(R"({"action":"transcribe","language":"en"})");
     player.audio_stream = 1;
+    settled(id);
+    EXPECT_TRUE(card(id).in<card_phase::NobodyListens>()) << "said before the click";
+    auto const allowed = choices.transcriber = core::whisper::CloudService{
+        core::providers::catalog::entry_by_id("groq"), server.url("/v1/"), "whisper-large-v3"};
     EXPECT_EQ(settled(id), "Ready");
-    choices = {.speech = {},
-               .transcriber = core::whisper::CloudService{core::providers::catalog::entry_by_id("groq"),
-                                                          server.url("/v1/"), "whisper-large-v3"}};
+    choices.transcriber.reset();
+    frame();
+    EXPECT_TRUE(card(id).in<card_phase::NobodyListens>());
+    choices.transcriber = allowed;
     EXPECT_EQ(run(id), R"(Done("film.en.srt"))");
     EXPECT_EQ(card(id).as<card_kind::Transcription>()->audio_stream, 1U) << "what is heard at the click";
     EXPECT_THAT(aiselkwin_tests::read_file(folder.path() / "film.en.srt"), HasSubstr("Good evening"));

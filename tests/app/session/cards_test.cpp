@@ -71,12 +71,31 @@ TEST_F(Card, TakesNothingBackUnasked) {
     undo.ask(player.film); // while it is asked
     undo.keep();
     EXPECT_FALSE(undo.question());
-    undo.ask(open("short.mp4"));
-    EXPECT_TRUE(until([&] { return rows.size() == 2; }));
-    EXPECT_FALSE(undo.question());
-    EXPECT_THAT(rows, ElementsAre("An undo is already under way.",
-                                  HasSubstr("cannot undo while open in the player")));
+    EXPECT_TRUE(until([&] { return !rows.empty(); }));
+    EXPECT_THAT(rows, ElementsAre("An undo is already under way."));
     EXPECT_THAT(files(), ElementsAre("film.mp4", "short.mp4"));
+}
+
+TEST_F(Card, TakesBackTheFilmThatIsOpenOnceItsSourceIs) {
+    run(cut("-t 1 -c copy", "short.mp4"));
+    auto const original = std::exchange(player.film, open("short.mp4"));
+    auto& undo = cards.undo();
+    undo.ask(player.film);
+    ASSERT_TRUE(until([&] { return undo.question(); }));
+    EXPECT_FALSE(wish<wish::OpenVideo>()) << "not before the answer";
+    undo.confirm(player.film);
+    ASSERT_TRUE(until([&] { return wish<wish::OpenVideo>(); }));
+    EXPECT_EQ(wish<wish::OpenVideo>()->video, original->path());
+    player.opening = true;
+    frame();
+    frame();
+    EXPECT_TRUE(undo.under_way());
+    EXPECT_THAT(files(), ElementsAre("film.mp4", "short.mp4"));
+    player.opening = false;
+    player.film = original;
+    ASSERT_TRUE(until([&] { return !undo.under_way(); }));
+    EXPECT_EQ(notes.back(), "1 file(s) sent to the trash.");
+    EXPECT_THAT(files(), ElementsAre("film.mp4"));
 }
 
 TEST_F(Card, LeavesTheFilmThatWasOpenedSinceTheQuestion) {

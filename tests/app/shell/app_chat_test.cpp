@@ -184,8 +184,10 @@ TEST(AppChat, TellsAfterTheNextStartWhatWasMadeAsTheWindowClosed) {
     bench.open();
     bench.run_a_cut();
     auto const made = bench.folder.path() / "cut.mp4";
-    while (!fs::exists(made)) // no frame sees it
+    auto const deadline = std::chrono::steady_clock::now() + std::chrono::minutes(4);
+    while (!fs::exists(made) && std::chrono::steady_clock::now() < deadline) // no frame sees it
         std::this_thread::yield();
+    ASSERT_TRUE(fs::exists(made));
     bench.app->on_exit();
     bench.open();
     EXPECT_TRUE(bench.shows(tr_args("Card.Created", {made.string()})));
@@ -296,31 +298,45 @@ TEST(AppChat, KeepsAProposedCutWhenTheModelIsLostAfterwards) {
     EXPECT_TRUE(bench.shows(tr_args("Chat.BrokeOff", {"rate limited (HTTP 429)"})));
 }
 
-TEST(AppChat, IsAskedRunAndUndoneWithNothingButTheWindow) {
+TEST(AppChat, IsAskedRunWatchedAndUndoneWithNothingButTheWindow) {
     ChatApp bench;
     auto& chat = bench.open();
-    auto const press = [&](std::string_view key) {
-        bench.until([&] {
-            auto const* const control = bench.context.last().named(tr(key));
-            return control && control->enabled && control->rect.meets(control->clip);
-        });
-        bench.click(tr(key));
-    };
     bench.server.answer(
         {.calls = {{"call-1", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
     bench.server.answer({.text = {"Press Run."}});
-    press("Chat.Watermark");
+    bench.press("Chat.Watermark");
     bench.frame({gui::Typed("Cut it"), gui::KeyPressed{gui::Key::Enter}});
-    press("Card.Run");
+    bench.press("Card.Run");
     auto const made = bench.folder.path() / "cut.mp4";
     bench.until([&] {
         auto const* const undone = chat.cards().undo().offered();
         return undone && undone->created.front().path == made;
     });
-    press("Chat.Undo");
-    press("Undo.Confirm");
+    bench.press("Card.Read");
+    bench.until_open(made);
+    bench.press("Chat.Undo");
+    bench.press("Undo.Confirm");
     bench.until([&] { return bench.shows(tr_args("Undo.Done", {"1"})); });
     EXPECT_FALSE(fs::exists(made));
+    EXPECT_EQ(bench.app->player().video(), bench.film);
+}
+
+TEST(AppChat, LeadsToTheSettingsWhereNobodyMayListenYet) {
+    ChatApp bench;
+    auto const& cards = bench.open().cards();
+    bench.server.answer({.calls = {{"call-1", "transcribe", R"({"language":"auto"})"}}});
+    bench.server.answer({.text = {"Press Run."}});
+    bench.ask("Generate the subtitles");
+    bench.until(
+        [&] { return cards.all().size() == 1 && cards.all()[0].in<session::card_phase::NobodyListens>(); });
+    bench.press("Chat.OpenProviderSettings");
+    auto const consent = tr_args("Settings.CloudConsent", {"OpenAI"});
+    bench.until([&] { return bench.shows(consent); });
+    bench.click(consent);
+    bench.press("Settings.Save");
+    bench.press("Settings.Close");
+    bench.ready_card();
+    bench.until([&] { return bench.context.last().named(tr("Card.Run")); });
 }
 
 } // namespace

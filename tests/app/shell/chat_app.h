@@ -2,6 +2,7 @@
 
 // The whole program with a film open and a model that answers as the test says.
 
+#include "core/i18n.h"
 #include "tests/support/app_bench.h"
 #include "tests/support/media.h"
 #include "tests/support/provider_server.h"
@@ -28,6 +29,13 @@ struct ChatApp : test::AppBench {
         app->chat().composer.text = std::move(text);
         ASSERT_TRUE(app->chat().submit_input());
         until([&] { return !app->chat().hold(); });
+    }
+    void press(std::string_view key) { // once it can be seen
+        until([&] {
+            auto const* const control = context.last().named(core::i18n::tr(key));
+            return control && control->enabled && control->rect.meets(control->clip);
+        });
+        click(core::i18n::tr(key));
     }
     // The newest card, once there are so many and it may run.
     core::jobs::CardId ready_card(std::size_t count = 1) {

@@ -261,6 +261,10 @@ TEST(Shortcuts, WorkIfTheyAreListed) {
         {"Help.List", {Key::Question}, [&] { return bench.shows(tr("Help.Title")); }},
         {"Help.List", {Key::Escape}, [&] { return !bench.shows(tr("Help.Title")); }},
         {"Help.List", {Key::F1}, [&] { return bench.shows(tr("Help.Title")); }},
+        {"Help.List", {Key::Escape}, [&] { return !bench.shows(tr("Help.Title")); }},
+        {"Help.Search",
+         {Key::F, {.ctrl = true}},
+         [&] { return bench.context.last().named(tr("Chat.Search")); }},
     };
     bench.folder.file("later.mp4", "");
     std::set<std::string_view> untried(ui::help::shortcuts().begin(), ui::help::shortcuts().end());

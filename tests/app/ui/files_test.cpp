@@ -247,6 +247,34 @@ TEST(Files, ShowsTheRowThatIsRenamed) {
     browser.until([&] { return browser.context.typing() && browser.shows("a.mp4"); });
 }
 
+TEST(Files, KeepsAHalfTypedNameThatIsScrolledOutOfView) {
+    Browser browser({"a.mp4"});
+    for (int i = 0; i < 50; i++)
+        browser.folder.file(fmt::format("film {:02}.mp4", i));
+    browser.files.refresh_folder();
+    browser.until([&] { return browser.files.names().size() == 51; });
+    browser.frame();
+    auto const middle = browser.at("film 05.mp4");
+    auto const scroll_away = [&] {
+        browser.frame({gui::Scrolled{middle, {0, -1000}}});
+        browser.until([&] { return browser.shows("film 35.mp4") && !browser.context.typing(); });
+    };
+    browser.click_row("a.mp4");
+    browser.key(Key::F2);
+    browser.type("ne");
+    scroll_away();
+    browser.frame({gui::Scrolled{middle, {0, 5000}}});
+    browser.until([&] { return browser.context.typing(); });
+    browser.type("w");
+    browser.until([&] { return browser.shows("new.mp4"); });
+
+    scroll_away();
+    browser.click_row("film 30.mp4"); // the user has turned to something else
+    browser.frame({gui::Scrolled{middle, {0, 5000}}});
+    browser.until([&] { return browser.shows("a.mp4"); });
+    EXPECT_FALSE(browser.context.typing());
+}
+
 TEST(Files, CopiesAndMovesWithoutReplacing) {
     Browser browser({"a.mp4", "b.mp4"});
     auto const there = browser.folder.file("there/a.mp4", "another").parent_path();

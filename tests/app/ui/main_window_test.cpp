@@ -109,8 +109,8 @@ TEST(MainWindow, TheLinesBetweenTheCardsMoveByMouseAndKeyboard) {
         screen.frame({gui::KeyPressed{key}});
         screen.frame();
     };
-    push(aiselkwin_core::i18n::tr("Chat.Title"), gui::Key::Right);
-    push(aiselkwin_core::i18n::tr("Nav.FileBrowser"), gui::Key::Up);
+    push(aiselkwin_core::i18n::tr("Nav.ChatWidth"), gui::Key::Right);
+    push(aiselkwin_core::i18n::tr("Nav.BrowserHeight"), gui::Key::Up);
     EXPECT_LT(layout.chat.width(), dragged.chat.width());
     EXPECT_GT(layout.browser.height(), dragged.browser.height());
 }

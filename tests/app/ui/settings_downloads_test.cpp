@@ -39,6 +39,7 @@ struct SpeechModels : testing::Test {
         };
         core::settings::Settings settings;
         settings.whisper_folder = folder.path();
+        settings.active_provider = "anthropic"; // which cannot transcribe
         tab.open(settings);
         screen.frame();
     }
@@ -82,12 +83,17 @@ TEST_F(SpeechModels, ThatAreNotWhatTheyShouldBeAreNotKept) {
 
 TEST_F(SpeechModels, AreSaidToBeOfNoUseToAnFfmpegWithoutTheFilter) {
     auto const line = tr("Settings.ModelsOfNoUse");
+    auto const below = [&] {
+        return screen.context.last().named(tr("Settings.TranscribeLanguage"))->rect.top;
+    };
+    float const was = below();
     auto const lists = [&](std::string_view name, std::string_view filters) {
         return folder.program(
             name, fmt::format(R"(case "$*" in *-filters*) {};; *) exec ffmpeg "$@";; esac)", filters));
     };
     tab.look_at(lists("plain", R"(ffmpeg "$@" | grep -v whisper)"));
     screen.until([&] { return screen.shows(line); });
+    EXPECT_EQ(below(), was) << "nothing moves under the pointer";
     tab.look_at(lists("listens", R"(ffmpeg "$@"; echo " ... whisper A->A Recognise speech")"));
     screen.until([&] { return !screen.shows(line); });
 }
@@ -107,13 +113,20 @@ TEST_F(SpeechModels, AreNotNeededWhereTheUserAllowsACloudService) {
     screen.frame();
     screen.click("OpenAI");
     screen.frame();
-    EXPECT_TRUE(screen.shows(consent("OpenAI")));
+    EXPECT_EQ(allowed(), std::nullopt) << "nobody agreed to this one";
+    screen.click(consent("OpenAI"));
     EXPECT_EQ(allowed(), "openai");
 
     core::settings::Settings stored;
     stored.cloud_transcribe_provider = " openai ";
     tab.open(stored);
     EXPECT_EQ(allowed(), "openai");
+    stored.cloud_transcribe_provider.reset();
+    stored.active_provider = "openai";
+    tab.open(stored);
+    screen.frame();
+    EXPECT_TRUE(screen.shows(consent("OpenAI"))) << "the user has its key";
+    EXPECT_EQ(allowed(), std::nullopt);
 }
 
 // It installs a server that notes that it was started.

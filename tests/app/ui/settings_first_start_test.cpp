@@ -88,6 +88,8 @@ TEST_F(FirstStart, TestsTheKeyAndFindsAModel) {
     start();
     press("Groq"); // has no usual model
     press(tr("Onboarding.Continue"));
+    press(tr_args("Settings.KeyPage", {"console.groq.com"})); // who has no key yet
+    EXPECT_TRUE(bench.asked<gui::OpenLink>());
     press(tr("Onboarding.Save"));
     EXPECT_TRUE(bench.shows(tr("Onboarding.TestMissingKey")));
     bench.frame({gui::Typed("sk-second")}); // the field has the keyboard

@@ -21,7 +21,10 @@ protected:
         auto work = start_subtitle_edit(*std::move(request));
         auto const* const result =
             work.wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(60));
-        return result ? result->text : "still running";
+        if (!result) return "still running";
+        if (!result->output) return result->text;
+        auto const name = result->output->filename().string();
+        return result->detail ? name + ": " + *result->detail : name;
     }
     std::string content(std::string const& name) const {
         return aiselkwin_tests::read_file(folder.path() / name);
@@ -39,27 +42,25 @@ TEST_F(SubtitleEdit, WritesANewFileBesideTheOldOne) {
         std::vector<std::string> further;
         std::string told, holds;
     } const cases[] = {
-        {chat::ShiftTimes{-5000}, {}, "created: subs.shift.srt", "00:00:00,000 --> 00:00:01,000"},
-        {chat::ShiftTimes{1000}, {}, "created: subs.shift-1.srt", "00:00:04,000 --> 00:00:07,000"},
-        {chat::ShiftTimes{0}, {"asked.vtt"}, "created: asked.vtt", "WEBVTT"},
-        {chat::ShiftTimes{0}, {"more.srt"}, "created: subs.shift-2.srt", "Hello"},
-        {chat::ChangeFps{24, 25}, {}, "created: subs.fps.srt", "00:00:02,880 --> 00:00:05,760"},
-        {chat::Convert{"VTT"}, {}, "created: subs.vtt", "WEBVTT"},
-        {chat::Convert{"vtt"}, {"no.srt"}, "created: subs-1.vtt", "WEBVTT"},
-        {chat::Merge{}, {"more.srt"}, "created: subs.merged.srt", "Bye"},
-        {chat::Merge{}, {"more.srt", "both.ass"}, "created: both.ass", "Dialogue:"},
-        {chat::Reencode{}, {"copy.vtt"}, "created: subs.utf8.srt (read as UTF-8, written as UTF-8)", "Hello"},
-        {chat::Merge{},
-         {"broken.srt"},
-         "created: subs.merged-1.srt (1 unreadable block(s) left out)",
-         "Hello"},
+        {chat::ShiftTimes{-5000}, {}, "subs.shift.srt", "00:00:00,000 --> 00:00:01,000"},
+        {chat::ShiftTimes{1000}, {}, "subs.shift-1.srt", "00:00:04,000 --> 00:00:07,000"},
+        {chat::ShiftTimes{0}, {"asked.vtt"}, "asked.vtt", "WEBVTT"},
+        {chat::ShiftTimes{0}, {"more.srt"}, "subs.shift-2.srt", "Hello"},
+        {chat::ChangeFps{24, 25}, {}, "subs.fps.srt", "00:00:02,880 --> 00:00:05,760"},
+        {chat::Convert{"VTT"}, {}, "subs.vtt", "WEBVTT"},
+        {chat::Convert{"vtt"}, {"no.srt"}, "subs-1.vtt", "WEBVTT"},
+        {chat::Merge{}, {"more.srt"}, "subs.merged.srt", "Bye"},
+        {chat::Merge{}, {"more.srt", "both.ass"}, "both.ass", "Dialogue:"},
+        {chat::Reencode{}, {"copy.vtt"}, "subs.utf8.srt: read as UTF-8, written as UTF-8", "Hello"},
+        {chat::Merge{}, {"broken.srt"}, "subs.merged-1.srt: 1 unreadable block(s) left out", "Hello"},
     };
     for (auto const& c : cases) {
         EXPECT_EQ(edit(c.operation, c.further), c.told);
-        auto const name = c.told.substr(9, c.told.find(" (") - 9);
+        auto const name = c.told.substr(0, c.told.find(':'));
         EXPECT_TRUE(content(name).contains(c.holds)) << c.told << "\n" << content(name);
     }
-    EXPECT_TRUE(edit(chat::Reencode{{}, "utf-16"}).contains("target_encoding \"utf-16\" was ignored"));
+    EXPECT_TRUE(
+        edit(chat::Reencode{{}, "utf-16"}).ends_with(" · not as utf-16: new subtitles are always UTF-8"));
 }
 
 TEST_F(SubtitleEdit, WritesNothingWhenItFails) {

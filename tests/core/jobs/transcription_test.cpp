@@ -81,16 +81,15 @@ TEST(Transcription, PlacesWhatTheFirstEngineHears) {
             work->wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(60));
         if (!result) return "still running";
         EXPECT_EQ(result->ffmpeg_failure.has_value(), !sound) << "its lines are for the card's details";
-        return result->text;
+        return result->output ? result->output->filename().string() : result->text;
     };
-    EXPECT_TRUE(transcribe({.available = false})
-                    .contains("« Allow sending the audio to Groq for the transcription » is off"));
+    EXPECT_TRUE(transcribe({.available = false}).contains("no online service is allowed to"));
     EXPECT_EQ(transcribe({.sound = false}),
               "the audio could not be extracted: The file holds no audio or video stream to work on.");
     EXPECT_EQ(transcribe({.subtitles = std::unexpected(whisper::NoSubtitles())}),
               "the transcription wrote no subtitles");
     EXPECT_EQ(files(), 2);
-    EXPECT_EQ(transcribe({}), "created: Été 2024 (final).fr.srt");
+    EXPECT_EQ(transcribe({}), "Été 2024 (final).fr.srt");
     EXPECT_EQ(files(), 3) << "the work folder is gone";
 }
 

@@ -135,10 +135,9 @@ TEST_F(TranslationJob, TranslatesEveryLineOfAModelThatMakesEveryMistake) {
     auto job = start(input, server.provider("openai").base_url);
     auto const result = job.results.receive_for(seconds(60));
     ASSERT_TRUE(result);
-    EXPECT_EQ(result->text, "created: film.fr.srt (400 cues)");
+    EXPECT_EQ(result->detail, "400 cue(s)") << result->text;
     EXPECT_EQ(result->kind, "translate_subtitles");
     EXPECT_EQ(result->output, folder.path() / "film.fr.srt");
-    EXPECT_FALSE(result->detail);
     EXPECT_EQ(job.progress->done, 400);
     EXPECT_EQ(job.progress->total, 400);
     EXPECT_EQ(server.requests().front().header("authorization"), "Bearer key-1");
@@ -160,9 +159,9 @@ TEST_F(TranslationJob, KeepsAFewSourceLinesButNotMany) {
         std::size_t cues, never_translated;
         std::string_view text;
     } const cases[] = {
-        {59, 5, "created: film.fr.srt (59 cues, 5 left untranslated: 1, 2, 3, 4, 5)"},
+        {59, 5, "59 cue(s) · 5 left untranslated: 1, 2, 3, 4, 5"},
         {59, 6, "6 of 59 subtitle lines could not be translated: nothing was written"},
-        {60, 6, "created: film.fr.srt (60 cues, 6 left untranslated: 1, 2, 3, 4, 5…)"},
+        {60, 6, "60 cue(s) · 6 left untranslated: 1, 2, 3, 4, 5…"},
         {3, 3, "3 of 3 subtitle lines could not be translated: nothing was written"},
     };
     for (auto const& c : cases) {
@@ -172,7 +171,7 @@ TEST_F(TranslationJob, KeepsAFewSourceLinesButNotMany) {
             return translate_all(lines);
         });
         auto const result = result_of(film_subtitles(c.cues));
-        EXPECT_EQ(result.text, c.text);
+        EXPECT_EQ(result.detail.value_or(result.text), c.text);
         EXPECT_EQ(result.outcome == jobs::WorkResult::Outcome::Done, result.output.has_value());
         if (result.output) fs::remove(*result.output);
         EXPECT_THAT(files(), ElementsAre("film.en.srt"));
@@ -183,7 +182,7 @@ TEST_F(TranslationJob, TellsWhatItCouldNotRead) {
     server.answer({.text = {"1|Bonsoir"}});
     auto const input = folder.file("film.srt", "1\n00:00:01,000 --> 00:00:02,000\nGood evening\n\n"
                                                "2\n00:00:03,000 --> soon\nGood night\n");
-    EXPECT_EQ(result_of(input).text, "created: film.fr.srt (1 cues) (1 unreadable block(s) left out)");
+    EXPECT_EQ(result_of(input).detail, "1 cue(s) · 1 unreadable block(s) left out");
 }
 
 TEST_F(TranslationJob, SaysWhyNothingWasWritten) {

@@ -103,13 +103,18 @@ TEST_F(Undo, SparesSourcesAndWhatIsOpen) {
     done("a.mp4", CardId{4}, 0);
     done("b.mp4", CardId{4}, 1);
     fs::create_symlink(folder.path(), folder.path() / "same");
-    EXPECT_EQ(undo({folder.path() / "same" / "a.mp4"}),
-              "1 file(s) sent to the trash. open in the player, kept (undo again once it is closed): a.mp4");
-    EXPECT_EQ(undo({folder.path() / "a.mp4"}),
-              "cannot undo while open in the player (undo again once it is closed): a.mp4");
-    auto plan = *history.plan({});
-    spare_open_files(plan, std::vector{folder.path() / "a.mp4"});
-    EXPECT_TRUE(plan.to_trash.empty() && plan.open.size() == 1);
+    std::vector const shown{folder.path() / "same" / "a.mp4"};
+    auto plan = *history.plan(shown);
+    EXPECT_EQ(plan.to_trash.size(), 2U);
+    EXPECT_EQ(plan.film_instead, film);
+    spare_open_files(plan, shown); // the player still shows it
+    EXPECT_EQ(
+        history.finish(plan, run_undo(plan)),
+        "1 file(s) sent to the trash. open in the player, kept (open another video, then undo again): a.mp4");
+
+    fs::remove(film);
+    EXPECT_EQ(undo(shown),
+              "cannot undo while open in the player (open another video, then undo again): a.mp4");
     EXPECT_EQ(undo(), "1 file(s) sent to the trash.");
 }
 

@@ -34,10 +34,9 @@ TEST_F(Work, RunsAnApprovedCommand) {
     auto work = run("-vf scale=160:90", "small.mp4");
     work.on_command([](auto const&) { ADD_FAILURE() << "it ran as it was approved"; });
     auto const done = ended(work);
-    EXPECT_EQ(done.text, "created: small.mp4");
-    EXPECT_EQ(done.output, folder.path() / "small.mp4");
+    EXPECT_EQ(done.output, folder.path() / "small.mp4") << done.text;
     EXPECT_EQ(fraction_of(work.progress()), 1);
-    EXPECT_EQ(work.poll()->text, done.text) << "the result stays";
+    EXPECT_EQ(work.poll()->output, done.output) << "the result stays";
 
     auto again = run("-vf scale=160:90", "small.mp4");
     EXPECT_EQ(ended(again).text, "the output file already exists and was not replaced");
@@ -73,7 +72,7 @@ TEST_F(Work, MeasuresLoudnessBeforeItIsNormalised) {
     auto work = start_ffmpeg({.ffmpeg = "ffmpeg", .command = command});
     std::vector<std::string> arguments;
     work.on_command([&](std::vector<std::string> run) { arguments = std::move(run); });
-    ASSERT_EQ(ended(work).text, "created: louder.wav");
+    ASSERT_EQ(ended(work).output, folder.path() / "louder.wav");
     auto const graph = std::ranges::find(arguments, "-af");
     ASSERT_NE(graph, arguments.end());
     EXPECT_TRUE(graph[1].starts_with("loudnorm=I=-23:measured_I=-")) << graph[1];
@@ -101,7 +100,7 @@ TEST(WorkThread, ThatDiesIsAnAnswerToo) {
         messages.send(TranscriptionProgress{TranscriptionPhase::Recognising, 0.5});
         messages.send(created_result(kind, "/v/a.srt"));
     });
-    EXPECT_EQ(ended(moved).text, "created: a.srt");
+    EXPECT_EQ(ended(moved).output, "/v/a.srt");
     EXPECT_EQ(fraction_of(moved.progress()), 0.5);
 }
 
@@ -119,7 +118,7 @@ TEST(Translation, IsAWorkLikeTheOthers) {
     };
     auto work = start();
     auto const result = ended(work);
-    EXPECT_EQ(result.text, "created: film.fr.srt (1 cues)");
+    EXPECT_EQ(result.detail, "1 cue(s)") << result.text;
     EXPECT_EQ(result.output, folder.path() / "film.fr.srt");
     EXPECT_EQ(fraction_of(work.progress()), 1);
 

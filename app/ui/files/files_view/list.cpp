@@ -53,7 +53,8 @@ bool show_heading(Ui const& ui, Rect cell, std::string_view label, std::optional
 
 void FilesView::show_header(Ui const& ui, Rect header) {
     auto const widths = Columns::beside_names(header.width());
-    float const date_left = header.right - widths.modified;
+    float const right = header.right - Columns::scroll_bar;
+    float const date_left = right - widths.modified;
     float const size_left = date_left - widths.size;
     struct {
         std::string_view label;
@@ -61,7 +62,7 @@ void FilesView::show_header(Ui const& ui, Rect header) {
         float left, right;
     } const columns[] = {{"FileBrowser.Name", Sort::Key::Name, header.left, size_left},
                          {"FileBrowser.Size", Sort::Key::Size, size_left, date_left},
-                         {"FileBrowser.Modified", Sort::Key::Modified, date_left, header.right}};
+                         {"FileBrowser.Modified", Sort::Key::Modified, date_left, right}};
     for (auto const& column : columns) {
         if (column.left >= column.right) continue;
         bool const sorts = sort_.key == column.key;
@@ -99,7 +100,7 @@ void FilesView::show_list(Ui const& ui, Rect area) {
         start(choice->action, context);
     }
     if (renaming_ && renaming_->end == Renaming::End::None && renaming_->field &&
-        renaming_->field != context.focused())
+        renaming_is_left(context, list))
         renaming_.reset();
     if (renaming_ && renaming_->end != Renaming::End::None) {
         auto const done = *std::exchange(renaming_, std::nullopt);
@@ -108,6 +109,16 @@ void FilesView::show_list(Ui const& ui, Rect area) {
         bool const changed = done.name != core::path_parts::display(done.path.filename());
         if (done.end == Renaming::End::Given && changed) rename(done.path, done.name);
     }
+}
+
+// The name that is being typed goes with the keyboard. Scrolled out of view it loses that too, but waits for its row
+// to come back, for as long as nothing else is given the keyboard.
+bool FilesView::renaming_is_left(gui::Context const& context, gui::ListOutcome const& list) {
+    auto const row = row_of(&renaming_->path);
+    if (!row) return true;
+    bool const in_view = *row >= list.first && *row < list.end;
+    if (!in_view) renaming_->wants_keyboard = true;
+    return context.focused() != renaming_->field && (in_view || context.focused());
 }
 
 gui::ListOutcome FilesView::show_rows(Ui const& ui, Rect area) {
@@ -148,7 +159,10 @@ void FilesView::show_rename(Ui& area) {
     }
     auto const response =
         widgets::text_field(field, renaming_->name, tr("FileBrowser.Rename"), "name", renaming_->stem);
-    if (!std::exchange(renaming_->field, response.id)) area.context().focus(response.id);
+    bool const is_new = !std::exchange(renaming_->field, response.id);
+    if (!std::exchange(renaming_->wants_keyboard, false)) return;
+    if (!is_new) renaming_->stem = 0; // what was typed is not to be replaced
+    area.context().focus(response.id);
 }
 
 void FilesView::show_menu(Ui const& area, gui::Response const& response, Row const& row) {
@@ -159,7 +173,7 @@ void FilesView::show_menu(Ui const& area, gui::Response const& response, Row con
                                                                     {Action::Delete, "FileBrowser.Delete"}};
     area.context_menu(response, 140, [&](Ui& menu) {
         for (auto const& [action, text] : items)
-            if (widgets::relief_button(menu, tr(text), widgets::ButtonKind::Secondary, 140).clicked)
+            if (widgets::menu_item(menu, tr(text), 140).clicked)
                 chosen_ = {.path = row.entry.path, .action = action};
         return chosen_.has_value();
     });

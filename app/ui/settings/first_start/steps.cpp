@@ -146,6 +146,7 @@ void FirstStart::show_key(gui::Ui& card) {
         address && !needs_key(provider))
         widgets::add_small_widget(card, tr_args("Onboarding.ServerAddress", {*address}), palette.ink_2);
     show_key_row(row(card, "key"));
+    key_page_link(card, provider);
     if (page_->lacks_model) {
         widgets::add_small_widget(card, tr("Onboarding.NoModels"), palette.danger);
     } else if (page_->outcome) {
