@@ -10,11 +10,11 @@ namespace aiselkwin_core::ffmpeg {
 namespace {
 
 // ffmpeg takes the average for the rate of a film whose times lie on no grid. Below this one, its pictures would move
-// away from their sound.
+// away from their sound. Where it knows none, as of a browser's recording, it takes the thousand ticks of the clock.
 constexpr double fewest_pictures = 15;
 
 std::string even_rate(probe::MediaInfo const& film) {
-    bool const has_few = film.frame_rate && *film.frame_rate < fewest_pictures;
+    bool const has_few = film.frame_rate.value_or(0) < fewest_pictures;
     return "fps=" + (has_few ? numbers::to_text(*joining_rate(film)) : "source_fps");
 }
 

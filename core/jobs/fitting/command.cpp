@@ -1,9 +1,11 @@
 #include "core/jobs/fitting/command.h"
 
+#include "core/base/extensions.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/run/arguments.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <span>
 #include <utility>
 
@@ -40,6 +42,20 @@ NamedFilm named_film(Arguments inputs, std::filesystem::path const& film) {
     return start && !start->negative ? NamedFilm{4, start->size} : NamedFilm{};
 }
 
+bool holds_filters_of(Stream stream, Option const& option) {
+    bool const of_sound = stream == Stream::Sound;
+    return option.value && (option.name == (of_sound ? "-af" : "-vf") ||
+                            option.name.starts_with(of_sound ? "-filter:a" : "-filter:v"));
+}
+
+// A graph may name what it gets and what it gives: "[in]scale=640:-2[out]".
+std::string chained(std::string_view first, std::string_view second) {
+    if (second.starts_with('['))
+        return fmt::format("{}{};{}", first, second.substr(0, second.find(']') + 1), second);
+    if (first.ends_with(']')) return fmt::format("{};{}{}", first, first.substr(first.rfind('[')), second);
+    return fmt::format("{},{}", first, second);
+}
+
 } // namespace
 
 std::vector<gate::WrittenOption> Command::written() const {
@@ -65,6 +81,10 @@ reading::Stretch Command::stretch() const {
     return reading::stretch(read);
 }
 
+bool Command::makes_film() const {
+    return media::extensions::kind_of_extension(output) == media::MediaKind::Video;
+}
+
 void Command::remove(std::initializer_list<std::string_view> names) {
     std::erase_if(options, [&](Option const& option) { return std::ranges::count(names, option.name) > 0; });
 }
@@ -87,6 +107,18 @@ void Command::seek_in_output() {
     remove({"-ss"});
     options.insert(options.begin(), {"-ss", format_hms_millis(from)});
     start = {};
+}
+
+void Command::add_filters(Stream stream, Place place, std::string_view filters) {
+    bool has_own = false;
+    for (auto& option : options) {
+        if (!holds_filters_of(stream, option)) continue;
+        has_own = true;
+        if (option.value->contains(filters)) continue; // a command may be fitted once more
+        option.value =
+            place == Place::First ? chained(filters, *option.value) : chained(*option.value, filters);
+    }
+    if (!has_own) options.push_back({stream == Stream::Sound ? "-af" : "-vf", std::string(filters)});
 }
 
 std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesystem::path const& film) {

@@ -22,6 +22,9 @@ struct Option {
     bool operator==(Option const&) const = default;
 };
 
+enum class Stream { Picture, Sound };
+enum class Place { First, Last };
+
 struct Command {
     // How ffmpeg reads the film itself, which is always its first input: from where, and how much.
     Duration start;
@@ -36,11 +39,15 @@ struct Command {
     [[nodiscard]] std::vector<ffmpeg::gate::WrittenOption> written() const;
     [[nodiscard]] std::vector<std::string> output_arguments() const;
     [[nodiscard]] ffmpeg::reading::Stretch stretch() const; // of the film that ends up in the output
+    [[nodiscard]] bool makes_film() const;                  // by its name, and neither a sound nor a picture
 
     void remove(std::initializer_list<std::string_view> names);
     // The output's "-ss" becomes one of the film, and what counted on it goes along.
     void seek_in_film();
     void seek_in_output(); // the other way round
+    // In front of the command's own "-vf" or "-af", or behind it, or as one. A "-filter_complex" is left alone: it has
+    // names for its streams.
+    void add_filters(Stream stream, Place place, std::string_view filters);
 };
 
 // None where the text cannot be read: the gate says why.

@@ -1,10 +1,13 @@
 #include "core/base/path_parts.h"
+#include "core/base/timecode.h"
 #include "core/ffmpeg/allow/encoders.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/graph.h"
+#include "core/ffmpeg/picture_filters.h"
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
+#include <fmt/ranges.h>
 
 namespace aiselkwin_core::jobs::fitting {
 
@@ -40,6 +43,62 @@ std::vector<std::string> names_of_filters(std::span<gate::WrittenOption const> o
     return names;
 }
 
+bool times_pictures(gate::WrittenOption const& option) {
+    return option.name == "-vsync" || option.name.starts_with("-fps_mode");
+}
+
+bool encodes_picture(std::span<gate::WrittenOption const> options) {
+    return reading::taken_streams(options).video && !reading::copied_streams(options).video;
+}
+
+// Phones write at an uneven rate, too, but hardly leave out a picture.
+bool has_standing_pictures(Film const& film) {
+    return film.uneven_rate && film.frame_rate.value_or(0) < 0.95 * *film.uneven_rate;
+}
+
+// Whether all filters do the same at any time.
+bool go_by_no_clock(std::span<gate::WrittenOption const> options) {
+    constexpr std::string_view timeless[] = {"fps",   "yadif", "bwdif",     "crop", "scale", "format",
+                                             "hflip", "vflip", "transpose", "eq",   "volume"};
+    auto const compares_time = [](gate::WrittenOption const& option) {
+        return reading::holds_graph(option) && option.value->contains("(t,");
+    };
+    return std::ranges::none_of(options, compares_time) &&
+           std::ranges::all_of(names_of_filters(options),
+                               [&](auto const& name) { return std::ranges::count(timeless, name) > 0; });
+}
+
+bool has_own_times(gate::WrittenOption const& option) {
+    return times_pictures(option) || option.name == "-copyts" || option.name == "-to" ||
+           reading::holds_complex_graph(option);
+}
+
+// So that they get the part as if nothing had been read before it.
+void drop_before_filters(Command& command, Film const& film, Duration lead) {
+    if (command.part) *command.part += lead;
+    auto const rate =
+        ffmpeg::picture_filters({.frame_rate = film.frame_rate, .uneven_rate = film.uneven_rate}).front();
+    command.add_filters(Stream::Picture, Place::First,
+                        fmt::format("{0},trim=start={1},setpts=PTS-{1}/TB", rate, lead.seconds()));
+    if (command.makes_film() && reading::taken_streams(command.written()).audio && !film.audio_tracks.empty())
+        command.add_filters(Stream::Sound, Place::First,
+                            fmt::format("atrim=start={0},asetpts=PTS-{0}/TB", lead.seconds()));
+}
+
+// The film without what the command sees to itself, or can do with.
+Film left_to_mend(Film film, Command const& command) {
+    auto const options = command.written();
+    auto const filters = names_of_filters(options);
+    auto const uses = [&](std::string_view filter) { return std::ranges::count(filters, filter) > 0; };
+    if (uses("yadif") || uses("bwdif")) film.interlaced = false;
+    if (uses("fps") || std::ranges::any_of(options, times_pictures)) film.uneven_rate.reset();
+    // Where each pixel keeps a colour of its own, a side may be odd.
+    std::string const pixels(
+        reading::last_value(options, "-pix_fmt").value_or(film.pixel_format.value_or("")));
+    if (!makes_h264(command) || (pixels.contains("444") && !uses("format"))) film.resolution.reset();
+    return film;
+}
+
 } // namespace
 
 void make_playable(Command& command, Film const& film) {
@@ -53,6 +112,33 @@ void make_playable(Command& command, Film const& film) {
         std::ranges::any_of(options, chooses_pixels))
         return;
     command.options.push_back({"-pix_fmt", "yuv420p"});
+}
+
+void begin_with_standing_picture(Command& command, Film const& film) {
+    constexpr auto longest = seconds(30);
+    auto const options = command.written();
+    if (command.start.is_zero() || !has_standing_pictures(film) || !command.inputs.empty() ||
+        !encodes_picture(options) || std::ranges::any_of(options, has_own_times))
+        return;
+    auto const lead = std::min(command.stretch().start, longest);
+    if (go_by_no_clock(options) && !command.part) {
+        command.seek_in_film();
+        command.options.insert(command.options.begin(), {"-ss", media::timecode::format_hms_millis(lead)});
+        command.start -= lead;
+    } else if (!reading::last_time(options, "-ss") &&
+               std::ranges::count(names_of_filters(options), "trim") == 0 &&
+               !reading::copied_streams(options).audio && film.subtitle_tracks.empty()) {
+        drop_before_filters(command, film, lead);
+        command.start -= lead;
+    }
+}
+
+void mend_picture(Command& command, Film const& film) {
+    auto const options = command.written();
+    if (!encodes_picture(options) || std::ranges::any_of(options, reading::holds_complex_graph)) return;
+    auto const filters = ffmpeg::picture_filters(left_to_mend(film, command));
+    if (!filters.empty())
+        command.add_filters(Stream::Picture, Place::First, fmt::to_string(fmt::join(filters, ",")));
 }
 
 } // namespace aiselkwin_core::jobs::fitting

@@ -3,6 +3,7 @@
 #include "core/jobs/checks.h"
 
 #include <cmath>
+#include <fmt/ranges.h>
 
 namespace aiselkwin_core::jobs {
 namespace {
@@ -126,6 +127,26 @@ TEST_F(Check, PutsEachFileInTheLoadedVideosPlace) {
     auto const checked = chat::policy::check_ffmpeg_action(cuts, film, catalogue());
     EXPECT_EQ(std::get<batch::BatchPlan>(checked)[0].runnable()->command.input_options,
               (std::vector<std::string>{"-ss", "00:00:01.000"}));
+}
+
+TEST_F(Check, FitsEachLineOfABatchToItsOwnFilm) {
+    add("other.mp4");
+    // The options that the line runs with, or why it doesn't.
+    auto const in_turn = [&](std::string const& arguments, ffmpeg::probe::MediaInfo info) {
+        ProposedCommand const command{
+            .action = {.arguments = arguments, .output = "{name}-2.mkv", .batch = {"other.mp4"}}};
+        auto const plan = batch::plan_batch(command, film, catalogue()).value();
+        info.path = *plan[0].input;
+        auto const fitting = batch::command_in_turn(command, film, plan[0], info, catalogue());
+        return fitting ? fmt::to_string(fmt::join(fitting->output_options, " ")) : fitting.error();
+    };
+    EXPECT_EQ(in_turn("-crf 20", {.pixel_format = "yuv420p10le"}), "-crf 20 -pix_fmt yuv420p");
+    EXPECT_EQ(in_turn("-crf 20", {.pixel_format = "yuv420p"}), "-crf 20");
+    EXPECT_EQ(in_turn("-vf reverse", {.duration = seconds(2), .resolution = "320x180"}), "-vf reverse");
+    auto const long_film = in_turn("-vf reverse", {.duration = seconds(360'000), .resolution = "3840x2160"});
+    EXPECT_TRUE(long_film.starts_with("playing backwards keeps the whole part in memory")) << long_film;
+    auto const upright = in_turn("-c copy", {.rotation = 90});
+    EXPECT_TRUE(upright.starts_with("this film is stored turned")) << upright;
 }
 
 TEST_F(Check, RefusesAnAssemblyWithItsFirstFault) {

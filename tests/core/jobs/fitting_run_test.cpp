@@ -1,68 +1,138 @@
-// What a fitted command makes is read back: when its picture is dark.
+// Commands as models write them, run as they were fitted to their film; what comes out is read back.
 
-#include "core/ffmpeg/probe.h"
+#include "film_folder.h"
+
+#include "core/ffmpeg/run/arguments.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/runner.h"
 #include "core/jobs/fitting.h"
 #include "core/process.h"
-#include "film_folder.h"
 
-namespace aiselkwin_core::jobs::fitting {
+namespace aiselkwin_core::jobs {
 namespace {
 
-class FittedFilm : public FilmFolder {
+namespace fs = std::filesystem;
+namespace probe = ffmpeg::probe;
+namespace run = ffmpeg::run;
+
+// Ten seconds of picture and sound, with a key frame at each fourth.
+fs::path film_with_few_key_frames() {
+    return aiselkwin_tests::media("few-key-frames.mp4",
+                                  {"-f", "lavfi", "-i", "testsrc=s=64x48:r=25:d=10", "-f", "lavfi", "-i",
+                                   "sine=d=10:r=48000", "-c:v", "libx264", "-g", "100", "-sc_threshold", "0",
+                                   "-c:a", "aac", "-ac", "2", "-shortest"});
+}
+
+class FittedRun : public FilmFolder {
 protected:
-    FittedFilm() {
-        auto const white = aiselkwin_tests::media(
-            "white.mp4", {"-f", "lavfi", "-i", "color=white:s=160x120:r=10:d=20", "-f", "lavfi", "-i",
-                          "sine=d=20", "-c:v", "libx264", "-c:a", "aac"});
-        std::filesystem::copy_file(white, path);
-        // Their letters have a dark edge.
-        folder.file("words.srt", "1\n00:00:00,000 --> 00:00:09,000\nEarly\n\n"
-                                 "2\n00:00:11,000 --> 00:00:12,000\nThere\n\n");
+    // Two seconds, and one channel, unlike the film.
+    void add_song() const {
+        fs::copy_file(aiselkwin_tests::media("song.wav", {"-f", "lavfi", "-i", "sine=d=2"}),
+                      folder.path() / "song.wav");
     }
-
-    // For the middle of each second: "." where all is light, "#" where something is dark.
-    [[nodiscard]] std::string made(std::string const& arguments) const {
-        auto const facts = ffmpeg::probe::probe_media_info("ffprobe", path).value();
-        auto const output = folder.path() / "out.mp4";
-        auto const command = fitted({.action = {.arguments = arguments}, .output = output}, facts);
-        auto const approved = pass_gate(command, path, catalogue());
-        if (!approved) return approved.error();
-        auto const run = ffmpeg::run::run_job(
-            ffmpeg::run::progress_context(*approved, "ffmpeg", facts.duration, true), {}, {});
-        if (!run) return ffmpeg::run::text_of(run.error());
-
-        auto const raw = folder.path() / "raw";
-        (void)process::run_program("ffmpeg",
-                                   {"-v", "error", "-y", "-i", output, "-vf",
-                                    "select=not(mod(n-5\\,10)),format=gray", "-vsync", "0", "-f", "rawvideo",
-                                    raw},
-                                   std::chrono::minutes(1));
-        auto const pictures = aiselkwin_tests::read_file(raw);
-        constexpr std::size_t size = 160 * 120;
-        std::string seen;
-        for (std::size_t at = 0; at + size <= pictures.size(); at += size)
-            seen += std::ranges::any_of(pictures.substr(at, size), [](unsigned char c) { return c < 100; })
-                        ? '#'
-                        : '.';
-        return seen;
+    // What ffprobe says of the result. The source stands in the folder as "film".
+    probe::MediaInfo made(fs::path const& source, std::string const& arguments,
+                          std::string const& output) const {
+        auto const loaded = folder.path() / fs::path("film").replace_extension(source.extension());
+        fs::copy_file(source, loaded, fs::copy_options::overwrite_existing);
+        auto const info = probe::probe_media_info("ffprobe", loaded).value();
+        auto const fitting =
+            fitting::fitted({.action = {.arguments = arguments}, .output = folder.path() / output}, info);
+        auto const command = pass_gate(fitting, loaded, catalogue());
+        EXPECT_TRUE(command) << arguments << ": " << command.error();
+        if (!command) return {};
+        auto const result = run::run_job(run::progress_context(*command, "ffmpeg", {}, true), {}, {});
+        EXPECT_TRUE(result) << arguments << ": " << run::text_of(result.error());
+        return probe::probe_media_info("ffprobe", folder.path() / output).value_or(probe::MediaInfo());
     }
-
-    std::filesystem::path const path = folder.path() / "white.mp4";
 };
 
-TEST_F(FittedFilm, ShowsWhatItsFiltersMeant) {
+// For the middle of each second: "." where all is light, "#" where something is dark.
+std::string seen_in(fs::path const& film) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const raw = folder.path() / "raw";
+    (void)process::run_program("ffmpeg",
+                               {"-v", "error", "-i", film, "-vf",
+                                "fps=10:start_time=0,select=not(mod(n-5\\,10)),scale=160:120,format=gray",
+                                "-vsync", "0", "-f", "rawvideo", raw},
+                               std::chrono::minutes(1));
+    auto const pictures = aiselkwin_tests::read_file(raw);
+    constexpr std::size_t size = 160 * 120;
+    std::string seen;
+    for (std::size_t at = 0; at + size <= pictures.size(); at += size)
+        seen += std::ranges::any_of(pictures.substr(at, size), [](unsigned char c) { return c < 100; }) ? '#'
+                                                                                                        : '.';
+    return seen;
+}
+
+TEST_F(FittedRun, ShowsWhatItsFiltersMeant) {
+    auto const white =
+        aiselkwin_tests::media("white.mp4", {"-f", "lavfi", "-i", "color=white:s=160x120:r=10:d=20", "-f",
+                                             "lavfi", "-i", "sine=d=20", "-c:v", "libx264", "-c:a", "aac"});
+    // Their letters have a dark edge.
+    folder.file("words.srt", "1\n00:00:00,000 --> 00:00:09,000\nEarly\n\n"
+                             "2\n00:00:11,000 --> 00:00:12,000\nThere\n\n");
     std::pair<char const*, char const*> const cases[] = {
         {"-ss 10 -t 4 -vf fade=t=out:st=3:d=0.4", "...#"},
         {"-ss 10 -t 4 -vf fade=t=out:st=13:d=0.4", "...#"},
-        {R"(-ss 10 -i white.mp4 -t 4 -vf "drawbox=t=fill:c=black:enable='between(t,12,13)'")", "..#."},
+        {R"(-ss 10 -i film.mp4 -t 4 -vf "drawbox=t=fill:c=black:enable='between(t,12,13)'")", "..#."},
         {"-ss 10 -t 4 -vf subtitles=words.srt,fade=t=out:st=3:d=0.4", ".#.#"},
         {"-ss 10 -to 14 -vf fade=t=out:st=13:d=0.4,setpts=PTS*2", "......##"},
     };
-    for (auto const& [written, seen] : cases)
-        EXPECT_EQ(made(written), seen) << written;
+    for (auto const& [written, seen] : cases) {
+        (void)made(white, written, "out.mp4");
+        EXPECT_EQ(seen_in(folder.path() / "out.mp4"), seen) << written;
+    }
+}
+
+TEST_F(FittedRun, LastsAsLongAsWasAskedFor) {
+    struct {
+        char const *written, *output;
+        double seconds;
+    } const cases[] = {
+        {"-ss 7.5 -i film.mp4 -t 2 -c copy -avoid_negative_ts make_zero", "cut.mp4", 2},
+        {"-ss 7.5 -i film.mp4 -t 2 -vn -c:a copy -avoid_negative_ts make_zero", "sound.m4a", 2},
+        {"-i song.wav -map 0:v -map 1:a -c:v copy -shortest", "song.mp4", 10},
+        {"-i song.wav -af [in]volume=2[out] -shortest", "louder.mp4", 10},
+    };
+    add_song();
+    for (auto const& c : cases)
+        EXPECT_NEAR(made(film_with_few_key_frames(), c.written, c.output).duration.seconds(), c.seconds, 0.15)
+            << c.written;
+}
+
+TEST_F(FittedRun, PlaysTheSongThatIsAdded) {
+    add_song();
+    auto const tracks = made(film_with_few_key_frames(), "-i song.wav -c:v copy", "song.mp4").audio_tracks;
+    ASSERT_EQ(tracks.size(), 1U);
+    EXPECT_EQ(tracks[0].channels, 1U);
+}
+
+TEST_F(FittedRun, EncodesAWindowWithOddSides) {
+    auto const window = aiselkwin_tests::media(
+        "window.mp4", {"-f", "lavfi", "-i", "testsrc=s=63x47:d=1,format=yuv444p", "-c:v", "libx264"});
+    for (auto const* const written : {"-c:v libx264", "-vf hflip -pix_fmt yuv420p"}) {
+        auto const result = made(window, written, "even.mp4");
+        EXPECT_EQ(result.resolution, "62x46") << written;
+        EXPECT_EQ(result.pixel_format, "yuv420p") << written;
+    }
+}
+
+TEST_F(FittedRun, ShowsThePictureThatStandsWhereAPartBegins) {
+    // Nothing happens on this screen between 4 and 14 s; then it becomes white.
+    constexpr auto made_of =
+        "-f lavfi -i color=black:s=64x48:r=25:d=10 -f lavfi -i color=white:s=64x48:r=25:d=9 "
+        "-f lavfi -i sine=d=23 -map [v] -map 2 -vsync vfr -c:v libx264 -c:a aac -filter_complex "
+        "\"[0][1]concat,select='lt(t,4)+gte(t,10)',setpts='PTS+gte(T,10)*4/TB'[v]\"";
+    auto const screen = aiselkwin_tests::media("screen.mp4", run::split_arguments(made_of).value());
+    for (auto const* const written :
+         {"-ss 6 -to 18", "-ss 6 -i film.mp4 -t 12 -c:a copy",
+          "-ss 6 -t 12 -vf fade=t=in:d=1,fade=t=out:st=11:d=1", "-ss 6 -t 12 -r 10"}) {
+        (void)made(screen, written, "part.mp4");
+        auto const seen = seen_in(folder.path() / "part.mp4");
+        EXPECT_TRUE(seen.starts_with("########.")) << written << ": " << seen;
+    }
 }
 
 } // namespace
-} // namespace aiselkwin_core::jobs::fitting
+} // namespace aiselkwin_core::jobs

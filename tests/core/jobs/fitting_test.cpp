@@ -76,6 +76,19 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
     expect_fitted(cases);
 }
 
+TEST(Fitting, HidesWhatACopiedCutBringsAlong) {
+    Case const cases[] = {
+        {"-ss 10 -i film.mp4 -t 5 -c copy -avoid_negative_ts make_zero", "cut.mp4",
+         "-ss 00:00:10.000 -i film.mp4 -t 5 -c copy"},
+        {"-t 5 -avoid_negative_ts 1 -c:a copy", "cut.mov", "-i film.mp4 -t 5 -c:a copy"},
+        // Nothing that shows more, and containers that have nothing to hide it with.
+        {"-t 5 -c copy -avoid_negative_ts disabled", "cut.mp4"},
+        {"-t 5 -c copy -avoid_negative_ts make_zero", "cut.mkv"},
+        {"-t 5 -avoid_negative_ts make_zero", "cut.mp4"},
+    };
+    expect_fitted(cases);
+}
+
 TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
     Case const cases[] = {
         // On the part's clock.
@@ -119,6 +132,30 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
     expect_fitted(cases);
 }
 
+TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
+    Film const film{.video_codec = "h264", .audio_tracks = {{.index = 1}}};
+    Case const cases[] = {
+        {"-i song.mp3 -shortest", "out.mp4",
+         "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -shortest -af apad", film},
+        {"-i song.mp3 -c copy", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -c copy", film},
+        {"-i song.mp3 -map 0:v -map 1:a -c:v copy -af volume=0.3 -shortest", "out.mp4",
+         "-i film.mp4 -i song.mp3 -map 0:v -map 1:a -c:v copy -af volume=0.3,apad -shortest", film},
+        {"-i song.mp3 -map 0:v -map 1:a -filter:a [in]volume=2[out] -shortest", "out.mp4",
+         "-i film.mp4 -i song.mp3 -map 0:v -map 1:a -filter:a [in]volume=2[out];[out]apad -shortest", film},
+        // As they are: other things than songs, and streams that were chosen.
+        {"-i words.srt", "out.mkv", "", film},
+        {"-i song.mp3 -i other.mp3", "out.mp4", "", film},
+        {"-i song.mp3 -filter_complex [0:a][1:a]amix -shortest", "out.mp4", "", film},
+        {"-i song.mp3", "out.mp3", "", film},
+        // ffmpeg would never end, or cannot add silence.
+        {"-stream_loop -1 -i song.mp3 -map 0:v -map 1:a -shortest", "out.mp4", "", film},
+        {"-i song.mp3 -map 0:a -map 1:a -shortest", "out.mkv", "", film},
+        {"-i song.mp3 -map 0:v -map 1:a -shortest", "out.mp4", "", {.audio_tracks = {{.index = 0}}}},
+        {"-i song.mp3 -map 0:v -map 1:a -c copy -shortest", "out.mp4", "", film},
+    };
+    expect_fitted(cases);
+}
+
 TEST(Fitting, MakesH264ThatPhonesAndBrowsersPlay) {
     struct {
         std::string written, output, film;
@@ -142,6 +179,74 @@ TEST(Fitting, MakesH264ThatPhonesAndBrowsersPlay) {
         auto const command = fitted({.action = {.arguments = c.written}, .output = c.output},
                                     {.path = "film.mp4", .pixel_format = c.film});
         EXPECT_EQ(command.action.arguments.ends_with(" -pix_fmt yuv420p"), c.completed) << c.written;
+    }
+}
+
+TEST(Fitting, MendsThePictureBeforeItsOtherFilters) {
+    Film const camcorder{.interlaced = true}, window{.resolution = "853x480", .pixel_format = "yuv444p"},
+        screen{.frame_rate = 21.4, .uneven_rate = 30}, slides{.frame_rate = 7.4, .uneven_rate = 60};
+    Case const cases[] = {
+        {"-an", "out.mp4", "-i film.mp4 -an -vf yadif=deint=interlaced", camcorder},
+        {"-vf scale=640:-2", "out.mkv", "-i film.mp4 -vf yadif=deint=interlaced,scale=640:-2", camcorder},
+        {"-filter:v:0 [in]hflip[out]", "out.png",
+         "-i film.mp4 -filter:v:0 yadif=deint=interlaced[in];[in]hflip[out]", camcorder},
+        {"-ss 6 -t 12", "out.mp4", "-i film.mp4 -ss 6 -t 12 -vf fps=source_fps", screen},
+        {"-ss 6 -t 12 -r 10", "out.mp4", "-i film.mp4 -ss 6 -t 12 -r 10 -vf fps=60", slides},
+        {"-crf 20", "out.mp4", "-i film.mp4 -crf 20 -pix_fmt yuv420p -vf crop=trunc(iw/2)*2:trunc(ih/2)*2",
+         window},
+        // As they are: copied or left out, with names for their streams, or already seen to.
+        {"-c:v copy -af volume=2", "out.mp4", "", camcorder},
+        {"-vn", "out.m4a", "", camcorder},
+        {"-i logo.png -filter_complex overlay", "out.mp4", "", camcorder},
+        {"-vf bwdif", "out.mp4", "", camcorder},
+        {"-vf scale=320:-1,fps=10", "out.gif", "", screen},
+        {"-vf select=eq(pict_type\\,I) -vsync vfr", "key%03d.png", "", screen},
+        {"-pix_fmt yuv444p", "out.mp4", "", window},
+        {"-c:v ffv1", "out.mkv", "", window},
+    };
+    expect_fitted(cases);
+}
+
+TEST(Fitting, BeginsWithThePictureThatStandsThere) {
+    Film const screen{
+        .duration = seconds(600), .frame_rate = 17, .uneven_rate = 25, .audio_tracks = {{.index = 1}}};
+    Case const cases[] = {
+        {"-ss 6 -i film.mp4 -t 12 -c:a copy", "part.mp4",
+         "-i film.mp4 -ss 00:00:06.000 -t 12 -c:a copy -vf fps=source_fps", screen},
+        {"-ss 100 -i film.mp4 -ss 2 -t 12 -vf scale=640:-2", "part.mp4",
+         "-ss 00:01:12.000 -i film.mp4 -ss 00:00:30.000 -t 12 -vf fps=source_fps,scale=640:-2", screen},
+        {"-ss 6 -t 12 -vf fade=t=in:d=1", "part.mp4",
+         "-t 00:00:18.000 -i film.mp4 -vf fps=source_fps,trim=start=6,setpts=PTS-6/TB,fade=t=in:d=1 -af "
+         "atrim=start=6,asetpts=PTS-6/TB",
+         screen},
+        {"-ss 6 -i film.mp4 -t 12 -an -vf \"eq=contrast=2:enable='lt(t,3)'\"", "part.mp4",
+         "-i film.mp4 -t 12 -an -vf "
+         "\"fps=source_fps,trim=start=6,setpts=PTS-6/TB,eq=contrast=2:enable='lt(t,3)'\"",
+         screen},
+        // In a phone's film no picture stands.
+        {"-ss 6 -i film.mp4 -t 12",
+         "part.mp4",
+         "-ss 00:00:06.000 -i film.mp4 -t 12 -vf fps=source_fps",
+         {.frame_rate = 29.9, .uneven_rate = 30}},
+    };
+    expect_fitted(cases);
+}
+
+TEST(Fitting, CopiesATurnedPictureOnlyWhereItsTurnIsStored) {
+    struct {
+        std::vector<std::string> options;
+        std::string extension;
+        bool refused;
+    } const cases[] = {
+        {{"-c", "copy"}, "mkv", true},         {{"-map", "0", "-c:v", "copy", "-af", "volume=2"}, "ts", true},
+        {{"-c", "copy"}, "mov", false},        {{"-c:a", "copy"}, "mkv", false},
+        {{"-vn", "-c", "copy"}, "mkv", false}, {{"-c", "copy"}, "mka", false},
+    };
+    for (auto const& [options, extension, refused] : cases) {
+        ffmpeg::gate::PreparedCommand const command{
+            .output_options = options, .output = "out." + extension, .format = {.extension = extension}};
+        EXPECT_EQ(refusal(command, {.rotation = 90}).has_value(), refused) << extension << " " << options[0];
+        EXPECT_FALSE(refusal(command, {}));
     }
 }
 
