@@ -77,9 +77,10 @@ public:
 
 TEST(CardView, LeadsFromAProposalToItsResult) {
     Bench bench;
-    bench.cut("-ss 1 -t 1 -c:v copy -af volume=2", "cut.mp4", R"(,"description":"The last second")");
+    std::string const arguments = "-ss 1 -t 1 -c:v copy -lavfi [0:a]volume=2[a] -map 0:v -map [a]";
+    bench.cut(arguments, "cut.mp4", R"(,"description":"The last second")");
     EXPECT_TRUE(bench.shows("The last second"));
-    EXPECT_TRUE(bench.shows("ffmpeg -i film.mp4 -ss 1 -t 1 -c:v copy -af volume=2 cut.mp4"));
+    EXPECT_TRUE(bench.shows("ffmpeg -i film.mp4 " + arguments + " cut.mp4"));
     EXPECT_TRUE(bench.shows(tr("Card.PictureAtRisk")));
     bench.frame({gui::KeyPressed{gui::Key::Tab}}); // Run comes first
     bench.frame({gui::KeyPressed{gui::Key::Enter}});
