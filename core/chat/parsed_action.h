@@ -7,6 +7,7 @@
 #include "core/chat/action_error.h"
 #include "core/chat/actions.h"
 #include "core/chat/ui_command.h"
+#include "core/ffmpeg/assemble.h"
 
 #include <cstdint>
 #include <expected>
@@ -40,8 +41,8 @@ struct EditSegments {
 };
 
 enum class AssembleMode : std::uint8_t { Concat, Pip };
-enum class PipPosition : std::uint8_t { TopLeft, TopRight, BottomLeft, BottomRight, Center };
-enum class PipAudio : std::uint8_t { Main, Inset, Mix };
+using ffmpeg::assemble::PipAudio;
+using ffmpeg::assemble::PipPosition;
 struct Assemble {
     AssembleMode mode;
     std::vector<std::string> inputs; // 2 to 10; a picture in picture has the background, then the inset

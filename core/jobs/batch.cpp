@@ -109,10 +109,10 @@ std::string_view why_refused(safety::PathRefusal refusal) {
 }
 
 // The command as one file of the batch gets it.
-std::expected<gate::PreparedCommand, std::string> command_for(ffmpeg::probe::MediaInfo const& film,
-                                                              fs::path const& output, ProposedCommand command,
-                                                              fs::path const& video,
-                                                              ffmpeg::catalog::Catalog const& catalogue) {
+std::expected<gate::PreparedCommand, Refused> command_for(ffmpeg::probe::MediaInfo const& film,
+                                                          fs::path const& output, ProposedCommand command,
+                                                          fs::path const& video,
+                                                          ffmpeg::catalog::Catalog const& catalogue) {
     command.output = output;
     return pass_gate(fitting::fitted(std::move(command), film, video), film.path, catalogue);
 }
@@ -156,11 +156,10 @@ private:
         line.output = *output;
         if (safety::same_path(*input, *output)) return refuse("its output is the very file it reads");
 
-        auto command = command_for({.path = *input}, *output, proposed_, video_, catalogue_);
-        if (!command) return refuse(command.error());
+        auto command = TRY(command_for({.path = *input}, *output, proposed_, video_, catalogue_));
         std::error_code error;
-        bool const replaces = command->output_kind == gate::OutputKind::Single && fs::exists(*output, error);
-        return Runnable{*std::move(command), replaces};
+        bool const replaces = command.output_kind == gate::OutputKind::Single && fs::exists(*output, error);
+        return Runnable{std::move(command), replaces};
     }
 
     ProposedCommand const& proposed_;
@@ -220,11 +219,13 @@ std::expected<BatchPlan, std::string> plan_batch(ProposedCommand const& command,
     return plan;
 }
 
-std::expected<gate::PreparedCommand, std::string>
-command_in_turn(ProposedCommand const& command, fs::path const& video, BatchLine const& line,
-                ffmpeg::probe::MediaInfo const& film, ffmpeg::catalog::Catalog const& catalogue) {
+std::expected<gate::PreparedCommand, Refused> command_in_turn(ProposedCommand const& command,
+                                                              fs::path const& video, BatchLine const& line,
+                                                              ffmpeg::probe::MediaInfo const& film,
+                                                              ffmpeg::catalog::Catalog const& catalogue) {
     auto fitting_one = TRY(command_for(film, line.runnable()->command.output, command, video, catalogue));
-    if (auto reason = fitting::refusal(fitting_one, film)) return std::unexpected(*std::move(reason));
+    if (auto reason = fitting::refusal(fitting_one, film))
+        return std::unexpected(Refused{*std::move(reason)});
     return fitting_one;
 }
 

@@ -22,9 +22,7 @@ struct Runnable {
     ffmpeg::gate::PreparedCommand command;
     bool replaces = false; // its output exists already: the user has to agree
 };
-struct Refused {
-    std::string reason; // English, for the model and the card
-};
+using jobs::Refused;
 struct BatchLine {
     std::string entry;                          // the file, or the pattern that no file matches
     std::optional<std::filesystem::path> input; // as far as they are known
@@ -40,8 +38,8 @@ using BatchPlan = std::vector<BatchLine>;
                                                                std::filesystem::path const& video,
                                                                ffmpeg::catalog::Catalog const& catalogue);
 
-// What a runnable line runs once its turn has come and its film was looked into. The error is a reason for people.
-[[nodiscard]] std::expected<ffmpeg::gate::PreparedCommand, std::string>
+// What a runnable line runs once its turn has come and its film was looked into.
+[[nodiscard]] std::expected<ffmpeg::gate::PreparedCommand, Refused>
 command_in_turn(ProposedCommand const& command, std::filesystem::path const& video, BatchLine const& line,
                 ffmpeg::probe::MediaInfo const& film, ffmpeg::catalog::Catalog const& catalogue);
 

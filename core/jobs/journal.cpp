@@ -29,7 +29,6 @@ using files::IoError;
 
 constexpr log::Logger logger{"aiselkwin_core::jobs::journal"};
 constexpr std::uint64_t format_version = 1;
-constexpr int set_aside_names = 100;
 
 // Reading: each function gives none when its part is not as it was written.
 
@@ -192,26 +191,15 @@ std::expected<Entry, IoError> UndoJournal::append_locked(Entry entry) const {
 }
 
 std::expected<void, IoError> UndoJournal::set_aside() const {
-    auto const time = local_time(std::chrono::system_clock::now(), "%Y%m%d-%H%M%S");
-    auto const name = path_parts::display(path_.filename());
-    for (int attempt = 0; attempt < set_aside_names; ++attempt) {
-        auto const suffix = attempt == 0 ? "" : fmt::format("-{}", attempt);
-        auto const target =
-            path_parts::with_file_name(path_, fmt::format("{}.unusable-{}{}", name, time, suffix));
-        auto const moved = files::rename_no_replace(path_, target);
-        if (moved) {
-            logger.warn("unusable undo journal kept as {}", path_parts::display(target));
-            return {};
-        }
-        if (moved.error().code != EEXIST) {
-            logger.warn("unusable undo journal could not be kept aside ({}), left untouched",
-                        moved.error().text());
-            return moved;
-        }
+    auto const kept =
+        files::set_aside(path_, local_time(std::chrono::system_clock::now(), ".unusable-%Y%m%d-%H%M%S"));
+    if (!kept) {
+        logger.warn("unusable undo journal could not be kept aside ({}), left untouched",
+                    kept.error().text());
+        return std::unexpected(kept.error());
     }
-    logger.warn("unusable undo journal could not be kept aside (no free name), left untouched");
-    return std::unexpected(
-        IoError(EEXIST, fmt::format("no free name to keep {} aside", path_parts::display(path_))));
+    if (*kept) logger.warn("unusable undo journal kept as {}", path_parts::display(**kept));
+    return {};
 }
 
 std::expected<Entry, IoError> UndoJournal::append_to(Id previous, Entry entry,

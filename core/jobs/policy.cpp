@@ -37,7 +37,7 @@ FfmpegCheck check_ffmpeg_action(jobs::ProposedCommand const& command,
             "the input must be the loaded video; a companion file goes as -i inside \"arguments\""};
 
     auto checked = jobs::pass_gate(command, *video, catalogue);
-    if (!checked) return Refused{std::move(checked).error()};
+    if (!checked) return std::move(checked).error();
     std::error_code error;
     bool const replaces =
         checked->output_kind == gate::OutputKind::Single && std::filesystem::exists(checked->output, error);

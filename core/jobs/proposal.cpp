@@ -14,17 +14,20 @@ std::vector<Duration> ProposedCommand::seek_points() const {
     return {start};
 }
 
-std::expected<gate::PreparedCommand, std::string> pass_gate(ProposedCommand const& command,
-                                                            std::filesystem::path const& film,
-                                                            ffmpeg::catalog::Catalog const& catalogue) {
+std::expected<gate::PreparedCommand, Refused> pass_gate(ProposedCommand const& command,
+                                                        std::filesystem::path const& film,
+                                                        ffmpeg::catalog::Catalog const& catalogue) {
     auto split = ffmpeg::run::split_arguments(command.action.arguments);
     if (!split)
-        return std::unexpected("the arguments cannot be read: " + ffmpeg::run::text_of(split.error()));
+        return std::unexpected(
+            Refused{"the arguments cannot be read: " + ffmpeg::run::text_of(split.error())});
     auto const& output = command.output.native();
-    if (!text::is_valid_utf8(output)) return std::unexpected("the output path is not valid text");
+    if (!text::is_valid_utf8(output)) return std::unexpected(Refused{"the output path is not valid text"});
     auto const arguments = ffmpeg::run::strip_placeholders(*std::move(split)).arguments;
     auto approved = gate::build_command(arguments, film, output, command.seek_points(), catalogue);
-    if (!approved) return std::unexpected(gate::text_of(approved.error()));
+    if (!approved)
+        return std::unexpected(Refused{gate::text_of(approved.error()),
+                                       approved.error() == gate::Refusal(gate::OutsideFolders{"output"})});
     if (command.part)
         approved->input_options.insert(approved->input_options.end(),
                                        {"-t", media::timecode::format_hms_millis(*command.part)});

@@ -30,8 +30,13 @@ struct ProposedCommand {
     [[nodiscard]] std::vector<Duration> seek_points() const; // none or one
 };
 
-// What the gate makes of it, with this film as the loaded video. The error says why it may not run.
-[[nodiscard]] std::expected<ffmpeg::gate::PreparedCommand, std::string>
+struct Refused {
+    std::string reason;          // English, for the model and the card
+    bool output_outside = false; // the only fault is where the output would go: another folder would do
+};
+
+// What the gate makes of it, with this film as the loaded video.
+[[nodiscard]] std::expected<ffmpeg::gate::PreparedCommand, Refused>
 pass_gate(ProposedCommand const& command, std::filesystem::path const& film,
           ffmpeg::catalog::Catalog const& catalogue);
 

@@ -83,12 +83,6 @@ CommandAnswer approved(core::chat::policy::Runnable found, std::optional<Duratio
     return {std::move(checked), unknown};
 }
 
-// Whether the only fault is where the output would go.
-bool is_outside_folders(std::string const& reason) {
-    using namespace core::ffmpeg::gate;
-    return reason == text_of(Refusal(OutsideFolders{"output"}));
-}
-
 // As a command that runs beside the loaded video names it; none for a name that leads elsewhere.
 std::optional<std::string> name_beside(fs::path const& file, fs::path const& video) {
     auto const folder = path_parts::parent(video).value_or("");
@@ -131,9 +125,8 @@ private:
 
 std::optional<assemble::PipSettings> corner_of(core::chat::Assemble const& action) {
     if (action.mode != core::chat::AssembleMode::Pip) return std::nullopt;
-    return assemble::PipSettings{.audio = static_cast<assemble::PipAudio>(action.audio),
-                                 .position = static_cast<assemble::PipPosition>(action.position),
-                                 .size_percent = action.size_percent};
+    return assemble::PipSettings{
+        .audio = action.audio, .position = action.position, .size_percent = action.size_percent};
 }
 
 std::string title_of(core::chat::Assemble const& action, Duration length) {
@@ -158,9 +151,8 @@ CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film con
             return approved(std::move(runnable), command.length, film, means);
         },
         [](core::jobs::batch::BatchPlan&& plan) { return CommandAnswer{std::move(plan)}; },
-        [](core::jobs::batch::Refused&& refused) {
-            bool const outside = is_outside_folders(refused.reason);
-            return CommandAnswer{card_phase::Refused{std::move(refused.reason), outside}};
+        [](core::jobs::Refused&& refused) {
+            return CommandAnswer{card_phase::Refused{std::move(refused.reason), refused.output_outside}};
         });
 }
 

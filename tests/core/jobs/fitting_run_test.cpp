@@ -39,7 +39,7 @@ protected:
         auto const fitting =
             fitting::fitted({.action = {.arguments = arguments}, .output = folder.path() / output}, info);
         auto const command = pass_gate(fitting, loaded, catalogue());
-        EXPECT_TRUE(command) << arguments << ": " << command.error();
+        EXPECT_TRUE(command) << arguments << ": " << command.error().reason;
         if (!command) return {};
         auto const result = run::run_job(run::progress_context(*command, "ffmpeg", {}, true), {}, {});
         EXPECT_TRUE(result) << arguments << ": " << run::text_of(result.error());
