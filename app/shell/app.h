@@ -62,7 +62,7 @@ struct AppServices {
     std::string update_service{core::addresses::update_service};
     std::function<void(std::string const& title, std::string const& text)> tell_desktop =
         platform::notify::show;
-    std::chrono::seconds long_work{30};     // worth telling people who look at another window
+    std::chrono::seconds long_work{30}; // whose end tell_of_work() tells people who look at another window
     std::chrono::seconds longest_saving{2}; // at the exit
     FirstFilm first_film{};
 };

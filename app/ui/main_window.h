@@ -1,7 +1,8 @@
 #pragma once
 
 // The main page: the program's name and brand, the cards of player, file browser and chat with the handles
-// that divide them, the footer, the keyboard's shortcuts and their list.
+// that divide them, the footer, the keyboard's shortcuts and their list. The player's keys are the table
+// transport_shortcuts() in main_window.cpp.
 
 #include "app/ui/main_layout.h"
 #include "app/ui/player/player_view.h"

@@ -1,7 +1,8 @@
 #pragma once
 
 // The start and end markers that a user sets on a video. They survive a restart in one small file for each
-// video, named after its storage key. The order of the two is the player's business.
+// video, named after its storage key. Where one lands, and that the end stays behind the start, is the player view's
+// business: set_marker() in app/ui/player/player_view/commands.cpp.
 
 #include "core/base/duration.h"
 #include "core/behind_writer.h"

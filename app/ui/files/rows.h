@@ -1,7 +1,7 @@
 #pragma once
 
 // The rows of a folder as the file browser shows them: their texts are made once, when the folder is read, and
-// so is the name that they are sorted by.
+// so is the name that they are sorted by: see sort_rows().
 
 #include "core/files.h"
 
