@@ -3,6 +3,7 @@
 #include "app/gui/context_state.h"
 #include "app/gui/keys.h"
 #include "app/gui/texture_data.h"
+#include "core/base/text.h"
 
 namespace AiSelkwin::gui {
 
@@ -77,6 +78,19 @@ std::vector<std::filesystem::path> const& Context::hovering_files() const {
 void Context::ask(WindowRequest request) {
     state_->output.requests.push_back(std::move(request));
 }
+std::string Context::copy(std::string_view text) {
+    namespace characters = aiselkwin_core::text;
+    std::string copied;
+    for (std::size_t at = 0; at < text.size();) {
+        auto const c = characters::character_at(text, at);
+        if (c.value == U'\n' || c.value == U'\t' || !characters::is_control(c.value))
+            copied += text.substr(at, c.length);
+        at += c.length;
+    }
+    ask(SetClipboard{copied});
+    return copied;
+}
+
 void Context::set_cursor(Cursor cursor) {
     state_->output.cursor = cursor;
 }

@@ -120,7 +120,8 @@ public:
     [[nodiscard]] std::vector<std::filesystem::path> const& hovering_files() const;
 
     void ask(WindowRequest request);
-    void copy(std::string text) { ask(SetClipboard{std::move(text)}); }
+    // Gives what the clipboard gets: line breaks and tabs stay, but a terminal would obey other control characters.
+    std::string copy(std::string_view text);
     void set_cursor(Cursor cursor); // for this frame
 
     [[nodiscard]] TextLayout layout(std::string_view text, TextStyle const& style, Wrap wrap = {});

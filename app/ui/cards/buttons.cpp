@@ -222,7 +222,7 @@ void carry_out(Deed deed, ActionCard const& card, gui::Context& context, session
         chat.composer.text = command && command->checked ? command->written : card.command_line;
         return;
     case Deed::Copy:
-        return context.copy(card.shell_command());
+        return (void)context.copy(card.shell_command());
     case Deed::SaveElsewhere:
         return wishes.push(session::wish::PickOutputFolder{id});
     case Deed::Cancel:

@@ -310,5 +310,11 @@ TEST(Edit, TheViewMayTakeEnterBeforeTheField) {
     EXPECT_EQ(text, "four");
 }
 
+TEST(Clipboard, GetsNothingThatATerminalWouldObey) {
+    Bench bench([](Ui& ui) { ui.context().copy("ls\x1b[2J\r\n\tcaf\u00e9\u0085"); });
+    bench.frame();
+    EXPECT_EQ(bench.clipboard, "ls[2J\n\tcaf\u00e9");
+}
+
 } // namespace
 } // namespace AiSelkwin::gui

@@ -93,8 +93,7 @@ void FilesView::copy_selection(bool cut, gui::Context& context) {
     if (entries.empty()) return;
     message_ =
         tr_args(cut ? "FileBrowser.CutCount" : "FileBrowser.CopiedCount", {std::to_string(entries.size())});
-    clipboard_ = {.entries = entries, .text = one_per_line(entries), .cut = cut};
-    context.copy(clipboard_.text);
+    clipboard_ = {.entries = entries, .text = context.copy(one_per_line(entries)), .cut = cut};
 }
 
 bool FilesView::must_wait() {
