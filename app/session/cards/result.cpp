@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -69,7 +70,7 @@ bool has_picture(probe::MediaInfo const& media) {
 
 // Changes of speed and the like are known to `reading`; these make a result longer or shorter in other ways.
 bool sets_length(gate::WrittenOption const& option) {
-    constexpr std::string_view options[] = {"-shortest", "-fs", "-frames", "-vframes", "-copyts"};
+    constexpr std::string_view options[] = {"-fs", "-frames", "-vframes", "-copyts"};
     constexpr std::string_view filters[] = {"apad", "adelay", "thumbnail", "tile"};
     auto const is_one_of = [](auto const& names, std::string_view name) {
         return std::ranges::find(names, name) != std::end(names);
@@ -80,10 +81,13 @@ bool sets_length(gate::WrittenOption const& option) {
                                 [&](auto const& filter) { return is_one_of(filters, filter.name); }));
 }
 
-// A picture alone is there for as long as the film is.
-bool has_length(gate::ExtraInput const& input) {
-    auto const* const file = std::get_if<gate::InputFile>(&input.source);
-    return !file || !file->still_picture || input.loop_option;
+// What is added to the film, a song or an inset, is to last as long as the film does; what takes its place is not.
+bool takes_film(std::span<gate::WrittenOption const> options) {
+    auto const is_map = [](auto const& option) { return option.name == "-map" && option.value; };
+    return std::ranges::none_of(options, is_map) || std::ranges::any_of(options, [&](auto const& option) {
+               auto const map = is_map(option) ? reading::read_map(*option.value) : std::nullopt;
+               return map && !map->removes && (map->label || map->input == 0);
+           });
 }
 
 // ffprobe guesses the length of such a file by its size.
@@ -131,9 +135,9 @@ std::optional<core::Duration> asked_length(card_kind::FfmpegCommand const& ran,
     bool const is_known =
         !film.duration.is_zero() && !tells_no_length(film.path) && !tells_no_length(command.output);
     auto const arguments = core::ffmpeg::run::harden_args(command, command.output);
-    if (!is_known || !reading::source_offset(arguments) ||
-        std::ranges::any_of(command.extra_inputs, has_length) ||
-        std::ranges::any_of(gate::pair_output_options(command.output_options), sets_length))
+    auto const options = gate::pair_output_options(command.output_options);
+    if (!is_known || !reading::source_offset(arguments) || !takes_film(options) ||
+        std::ranges::any_of(options, sets_length))
         return std::nullopt;
     return reading::output_length(command, film.duration);
 }
