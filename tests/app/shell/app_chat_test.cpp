@@ -6,6 +6,7 @@
 #include "core/i18n.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -14,6 +15,28 @@ namespace {
 
 using core::i18n::tr;
 using core::i18n::tr_args;
+
+// An ffprobe that answers only when it may. What happens while a film opens is seen on a busy machine, too, where two
+// frames can lie further apart than the opening takes.
+class HeldProbe {
+public:
+    HeldProbe() {
+        folder_.program("ffprobe", "while [ -e '" + held_.native() + "' ]; do sleep 0.01; done\nPATH='" +
+                                       path_ + "' exec ffprobe \"$@\"");
+        folder_.program("ffmpeg", "PATH='" + path_ + "' exec ffmpeg \"$@\"");
+        setenv("PATH", (folder_.path().native() + ":" + path_).c_str(), 1);
+    }
+    ~HeldProbe() { setenv("PATH", path_.c_str(), 1); }
+    HeldProbe(HeldProbe const&) = delete;
+    HeldProbe& operator=(HeldProbe const&) = delete;
+    void hold() const { folder_.file(held_.filename()); }
+    void let_go() const { fs::remove(held_); }
+
+private:
+    std::string path_ = std::getenv("PATH");
+    aiselkwin_tests::TemporaryFolder folder_;
+    fs::path held_ = folder_.path() / "held";
+};
 
 TEST(AppChat, LetsTheModelDriveThePlayerAndRemembersWhatWasSaid) {
     ChatApp bench;
@@ -143,6 +166,7 @@ TEST(AppChat, TellsTheModelWhatItsCommandsHaveMade) {
 }
 
 TEST(AppChat, KeepsItsCardsWhenItsFilmIsOpenedAgain) {
+    HeldProbe const probe;
     ChatApp bench;
     auto& chat = bench.open();
     bench.server.answer(
@@ -154,6 +178,7 @@ TEST(AppChat, KeepsItsCardsWhenItsFilmIsOpenedAgain) {
         auto const* const card = chat.cards().find(id);
         return card && card->state() == session::CardState::Ready;
     };
+    probe.hold();
     bench.later_copy.send(Open{bench.film}); // as a second start does
     bench.until([&] {
         EXPECT_TRUE(bench.shows("Press Run.") && ready());
@@ -161,18 +186,22 @@ TEST(AppChat, KeepsItsCardsWhenItsFilmIsOpenedAgain) {
     });
     chat.cards().run(id);
     EXPECT_TRUE(ready()) << "it waits for the film";
+    probe.let_go();
     bench.until([&] { return fs::exists(bench.folder.path() / "cut.mp4"); });
     EXPECT_TRUE(bench.shows("Press Run."));
 }
 
 TEST(AppChat, GivesAQuestionBackWhoseFilmDoesNotOpen) {
+    HeldProbe const probe;
     ChatApp bench;
     auto const broken = bench.folder.file("broken.mp4", "no film");
     auto& chat = bench.open();
+    probe.hold();
     bench.later_copy.send(Open{broken});
     bench.until([&] { return chat.player().changing; });
     chat.composer.text = "What happens in it?";
     ASSERT_TRUE(chat.submit_input());
+    probe.let_go();
     bench.until([&] { return !chat.hold(); });
     EXPECT_EQ(chat.composer.text, "What happens in it?");
     EXPECT_THAT(chat.rows(), testing::IsEmpty());
