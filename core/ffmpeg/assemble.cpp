@@ -107,9 +107,10 @@ std::string picture_chain(AssembleInput const& input, Size box, std::string_view
     return chain;
 }
 
+// Fades and delays count samples, so moments without sound are filled first.
 std::string sound_chain(AssembleInput const& input) {
-    std::string chain =
-        "aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo,asetpts=PTS-STARTPTS";
+    std::string chain = "aresample=async=1,aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts="
+                        "stereo,asetpts=PTS-STARTPTS";
     if (auto const late = input.late_sound(); input.has_audio && !late.is_zero())
         chain += fmt::format(",adelay=delays={}:all=1", late.milliseconds());
     return chain;

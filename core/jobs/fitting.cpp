@@ -19,6 +19,7 @@ void apply_rules(Command& command, Film const& film) {
     begin_at_key_frame(command, film);
     hide_lead_in(command, film);
     settle_clock(command, film);
+    keep_moments_without_sound(command, film);
     take_added_song(command, film);
     outlast_song(command, film);
     make_playable(command, film);

@@ -90,7 +90,7 @@ constexpr Row filter_rows[] = {
     {"asetpts", "expr", "expr"},
     {"atrim", "", "start starti end endi start_pts* end_pts* duration durationi start_sample* end_sample*"},
     {"aresample", "sample_rate",
-     "sample_rate* dither_method* filter_size* cutoff* resample_cutoff* resampler*"},
+     "sample_rate* async* dither_method* filter_size* cutoff* resample_cutoff* resampler*"},
     {"aformat", "", "sample_fmts f sample_rates r channel_layouts cl"},
     {"amix", "inputs", "inputs* duration* dropout_transition* weights normalize*"},
     {"amerge", "inputs", "inputs*"},

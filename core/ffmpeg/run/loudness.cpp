@@ -20,9 +20,11 @@ namespace {
 
 using gate::WrittenOption;
 
-// The graph that is one "loudnorm" without a measurement, and written so that one can be put into it.
+// The graph that is one "loudnorm" without a measurement, and written so that one can be put into it. What fills moments
+// without sound may stand before it.
 std::optional<graph::FilterNode> unmeasured_loudnorm(std::string_view text) {
-    auto const filters = graph::parse_filtergraph(text);
+    auto filters = graph::parse_filtergraph(text);
+    if (filters.size() == 2 && filters[0].name == "aresample") filters.erase(filters.begin());
     if (filters.size() != 1 || filters[0].raw_name != "loudnorm" || filters[0].hides_colon)
         return std::nullopt;
     for (auto const& parameter : filters[0].params)
@@ -132,15 +134,21 @@ std::optional<std::string> with_measurement(std::string_view loudnorm, detect::L
     if (!filter->params.empty()) {
         auto const start = filter->params.front().start;
         text.replace(start, filter->params.back().end - start, list);
-    } else if (auto const equals = graph::plain_positions(text, "="); !equals.empty()) {
-        text.insert(equals.front() + 1, list);
     } else {
-        text.insert(text.find(filter->raw_name) + filter->raw_name.size(), "=" + list);
+        auto const name_end = text.find(filter->raw_name) + filter->raw_name.size();
+        auto const equals = graph::plain_positions(text, "=");
+        auto const own = std::ranges::lower_bound(equals, name_end);
+        if (own == equals.end())
+            text.insert(name_end, "=" + list);
+        else
+            text.insert(*own + 1, list);
     }
     // A quote that is never closed would take the figures for its own text.
     auto const again = graph::parse_filtergraph(text);
-    if (again.size() != 1 || again[0].params.size() != parameters.size()) return std::nullopt;
-    if (rate) text.insert(again[0].params.back().end, ",aformat=sample_rates=" + *rate);
+    if (again.size() != graph::parse_filtergraph(loudnorm).size() ||
+        again.back().params.size() != parameters.size())
+        return std::nullopt;
+    if (rate) text.insert(again.back().params.back().end, ",aformat=sample_rates=" + *rate);
     return text;
 }
 

@@ -2,11 +2,11 @@
 
 #include "core/base/extensions.h"
 #include "core/base/timecode.h"
+#include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/run/arguments.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <span>
 #include <utility>
 
 namespace aiselkwin_core::jobs::fitting {
@@ -119,6 +119,15 @@ void Command::add_filters(Stream stream, Place place, std::string_view filters) 
             place == Place::First ? chained(filters, *option.value) : chained(*option.value, filters);
     }
     if (!has_own) options.push_back({stream == Stream::Sound ? "-af" : "-vf", std::string(filters)});
+}
+
+std::vector<std::string> names_of_filters(std::span<gate::WrittenOption const> options) {
+    std::vector<std::string> names;
+    for (auto const& option : options)
+        if (reading::holds_graph(option))
+            for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value))
+                names.push_back(filter.name);
+    return names;
 }
 
 std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesystem::path const& film) {

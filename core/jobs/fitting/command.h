@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <initializer_list>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,6 +50,8 @@ struct Command {
     // names for its streams.
     void add_filters(Stream stream, Place place, std::string_view filters);
 };
+
+std::vector<std::string> names_of_filters(std::span<ffmpeg::gate::WrittenOption const> options);
 
 // None where the text cannot be read: the gate says why.
 std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesystem::path const& film);

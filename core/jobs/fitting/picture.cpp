@@ -2,7 +2,6 @@
 #include "core/base/timecode.h"
 #include "core/ffmpeg/allow/encoders.h"
 #include "core/ffmpeg/allow/options.h"
-#include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/picture_filters.h"
 #include "core/jobs/fitting/rules.h"
 
@@ -32,15 +31,6 @@ bool chooses_pixels(gate::WrittenOption const& option) {
     auto const value = option.value.value_or("");
     return name == "-pix_fmt" || (name == "-profile" && value.starts_with("high") && value != "high") ||
            ((name == "-qp" || name == "-crf") && value == "0");
-}
-
-std::vector<std::string> names_of_filters(std::span<gate::WrittenOption const> options) {
-    std::vector<std::string> names;
-    for (auto const& option : options)
-        if (reading::holds_graph(option))
-            for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value))
-                names.push_back(filter.name);
-    return names;
 }
 
 bool times_pictures(gate::WrittenOption const& option) {

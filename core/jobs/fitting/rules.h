@@ -25,7 +25,11 @@ void hide_lead_in(Command& command, Film const& film);
 // not see more: "-ss 60 -t 3 -vf reverse" would play three other seconds.
 void settle_clock(Command& command, Film const& film);
 
-// Where a song is added, in sound.cpp.
+// Where the sound is encoded, in sound.cpp.
+
+// Some filters count samples and never look at the time: what follows a moment without sound, as browsers record it,
+// would be heard too early from there on.
+void keep_moments_without_sound(Command& command, Film const& film);
 
 // ffmpeg takes one sound, and would leave the film's own in place of the song.
 void take_added_song(Command& command, Film const& film);

@@ -24,6 +24,16 @@ bool may_be_endless(std::vector<std::string> const& inputs) {
 
 } // namespace
 
+void keep_moments_without_sound(Command& command, Film const& film) {
+    constexpr std::string_view counting[] = {"loudnorm", "atempo", "adelay", "areverse"};
+    auto const options = command.written();
+    auto const filters = names_of_filters(options);
+    if (film.audio_tracks.empty() || std::ranges::any_of(options, reading::holds_complex_graph) ||
+        std::ranges::find_first_of(filters, counting) == filters.end())
+        return;
+    command.add_filters(Stream::Sound, Place::First, "aresample=async=1");
+}
+
 void take_added_song(Command& command, Film const& film) {
     auto const options = command.written();
     bool const chooses = std::ranges::any_of(options, [](auto const& option) {

@@ -5,6 +5,7 @@
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/runner.h"
+#include "core/process.h"
 
 #include <fmt/format.h>
 
@@ -78,6 +79,23 @@ TEST_F(Assembly, JoinsFadesAndInsets) {
         EXPECT_EQ(made.streams, c.streams) << result->command;
         EXPECT_NEAR(made.seconds, c.length, padding) << c.output;
     }
+}
+
+TEST_F(Assembly, KeepsMomentsWithoutSoundBeforeATransition) {
+    fs::copy_file(aiselkwin_tests::media("paused-sound.mkv",
+                                         {"-f", "lavfi", "-i", "testsrc=s=64x48:d=3", "-f", "lavfi", "-i",
+                                          "sine=d=3", "-af", "aselect=not(between(t\\,1\\,2))"}),
+                  folder / "paused.mkv");
+    auto const faded = build_command({}, std::vector{input("paused.mkv"), input("tall.mp4")}, "faded.mkv",
+                                     milliseconds(500));
+    ASSERT_TRUE(faded) << text_of(faded.error());
+    EXPECT_EQ(make(faded->command, "faded.mkv").streams, "64x48, 1 sound");
+    // Such a file holds no times: it is as long as what is heard.
+    (void)process::run_program("ffmpeg", {"-v", "error", "-i", folder / "faded.mkv", folder / "heard.wav"},
+                               std::chrono::minutes(1));
+    auto const heard = probe::probe_media_info("ffprobe", folder / "heard.wav");
+    ASSERT_TRUE(heard);
+    EXPECT_NEAR(heard->duration.seconds(), 4.5, padding);
 }
 
 TEST_F(Assembly, KeepsPassages) {

@@ -30,6 +30,7 @@ TEST(Loudness, IsMeasuredOnlyWhereTheSoundIsCertain) {
         {{"-af", "loudnorm", "-an"}, NotCertain},
         {{"-af", "loudnorm=measured_I=-20"}, NotCertain},
         {{"-af", "loudnorm,aresample=48000"}, NotCertain},
+        {{"-af", "aresample=async=1,loudnorm"}, OnlyTrack},
         {{"-af", "loudnorm", "-vf", "hflip"}, NotCertain},
         {{"-filter:a:1", "loudnorm"}, NotCertain},
         {{"-metadata", "title=loudnorm"}, NotCertain},
@@ -51,6 +52,8 @@ TEST(Loudness, IsWrittenIntoTheFilter) {
     } const cases[] = {
         {"loudnorm", std::string("loudnorm=") + measured + ":linear=true"},
         {"loudnorm=", std::string("loudnorm=") + measured + ":linear=true"},
+        {"aresample=async=1,loudnorm",
+         std::string("aresample=async=1,loudnorm=") + measured + ":linear=true"},
         {"[0:a]loudnorm[a]", std::string("[0:a]loudnorm=") + measured + ":linear=true[a]"},
         {"loudnorm=print_format=json:I=-23:measured_TP=4:linear=false",
          std::string("loudnorm=I=-23:linear=false:") + measured},

@@ -101,6 +101,13 @@ TEST_F(FittedRun, LastsAsLongAsWasAskedFor) {
             << c.written;
 }
 
+TEST_F(FittedRun, KeepsMomentsWithoutSound) {
+    auto const recording = aiselkwin_tests::media(
+        "paused.mkv", {"-f", "lavfi", "-i", "sine=d=6", "-af", "aselect=not(between(t\\,2\\,4))"});
+    for (auto const* const written : {"-af loudnorm", "-af atempo=1", "-af adelay=0,volume=2"})
+        EXPECT_NEAR(made(recording, written, "sound.wav").duration.seconds(), 6, 0.15) << written;
+}
+
 TEST_F(FittedRun, PlaysTheSongThatIsAdded) {
     add_song();
     auto const tracks = made(film_with_few_key_frames(), "-i song.wav -c:v copy", "song.mp4").audio_tracks;

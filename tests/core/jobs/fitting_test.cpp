@@ -156,6 +156,20 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
     expect_fitted(cases);
 }
 
+TEST(Fitting, KeepsMomentsWithoutSound) {
+    Film const film{.audio_tracks = {{.index = 1}}};
+    Case const cases[] = {
+        {"-vf setpts=PTS/2 -af atempo=2", "out.mp4",
+         "-i film.mp4 -vf setpts=PTS/2 -af aresample=async=1,atempo=2", film},
+        {"-filter:a volume=2,loudnorm", "out.mp3",
+         "-i film.mp4 -filter:a aresample=async=1,volume=2,loudnorm", film},
+        // As they are: filters that look at the time, and graphs that have names for their streams.
+        {"-af volume=2,highpass=200", "out.mp4", "", film},
+        {"-filter_complex [0:a]atempo=2[a] -map [a]", "out.mp4", "", film},
+    };
+    expect_fitted(cases);
+}
+
 TEST(Fitting, MakesH264ThatPhonesAndBrowsersPlay) {
     struct {
         std::string written, output, film;
