@@ -51,7 +51,7 @@ std::optional<double> encoded_rate(PreparedCommand const& command) {
     for (auto const& [name, value] : ffmpeg::gate::pair_output_options(command.output_options)) {
         auto const rate =
             value && (name == "-b" || name.starts_with("-b:")) ? parse_bitrate(*value) : std::nullopt;
-        if (!rate) continue;
+        if (!rate || *rate == 0) continue; // "-b:v 0" leaves it to the quality
         total += *rate;
         any = true;
         picture |= name == "-b" || name == "-b:v" || name.starts_with("-b:v:");

@@ -29,6 +29,7 @@ TEST(Estimate, KnowsTheSizeOnlyWhereItCan) {
         {{"-vf", "hflip", "-b:a", "128k"}, {}}, // the picture weighs most, and nobody can tell how much
         {{"-c:v", "libx264", "-b:v", "2M", "-b:a", "128k"}, 26'600'000},
         {{"-b:v", "2m"}, {}},
+        {{"-c:v", "libvpx-vp9", "-crf", "34", "-b:v", "0", "-b:a", "128k"}, {}},
         {{"-vn", "-b:a", "192k"}, 2'400'000},
         {{"-b:a", "192k"}, 2'400'000, "out.mp3"},
     };
