@@ -70,7 +70,7 @@ bool has_picture(probe::MediaInfo const& media) {
 
 // Changes of speed and the like are known to `reading`; these make a result longer or shorter in other ways.
 bool sets_length(gate::WrittenOption const& option) {
-    constexpr std::string_view options[] = {"-fs", "-frames", "-vframes", "-copyts"};
+    constexpr std::string_view options[] = {"-frames", "-vframes", "-copyts"};
     constexpr std::string_view filters[] = {"apad", "adelay", "thumbnail", "tile"};
     auto const is_one_of = [](auto const& names, std::string_view name) {
         return std::ranges::find(names, name) != std::end(names);

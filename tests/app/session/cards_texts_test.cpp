@@ -94,7 +94,7 @@ TEST(CardResult, HasALengthWhereTheCommandAloneDecidesIt) {
         {{}, "-filter_complex [0:v][1:v]overlay -shortest", {looped}, seconds(60)},
         {{}, "-map 1:a", {song}, {}},
         {{}, "-frames:v 100", {}, {}},
-        {{}, "-fs 5M", {}, {}},
+        {{}, "-fs 5M", {}, seconds(60)}, // the end of the film is missing then
         {{"-ss", "10"}, "-copyts -c copy", {}, {}},
     };
     core::ffmpeg::probe::MediaInfo const film{.path = "/v/film.mp4", .duration = seconds(60)};
