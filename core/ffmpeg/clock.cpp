@@ -9,8 +9,6 @@
 
 namespace aiselkwin_core::ffmpeg::clock {
 
-namespace {
-
 using graph::FilterGraph;
 using graph::FilterNode;
 
@@ -22,6 +20,8 @@ bool changes_speed(FilterNode const& filter) {
     std::erase_if(expression, [](char c) { return c == ' ' || c == '(' || c == ')'; });
     return expression.contains("*PTS") || expression.contains("PTS*") || expression.contains("PTS/");
 }
+
+namespace {
 
 bool waits_for_end(FilterNode const& filter) {
     return filter.name == "reverse" || filter.name == "areverse" || filter.name == "palettegen";

@@ -5,6 +5,7 @@
 // that is ten long leaves it black, or is never seen. So the times themselves have to tell which clock was meant.
 
 #include "core/ffmpeg/gate.h"
+#include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
 
@@ -14,6 +15,8 @@
 namespace aiselkwin_core::ffmpeg::clock {
 
 enum class Clock { Film, Part };
+
+bool changes_speed(graph::FilterNode const& filter);
 
 // The clock that was meant is the one on which fades leave less of the part black. If both are equal, it is the one on
 // which fewer of the moments that filters name lie outside the part, and then the one that ffmpeg goes by.

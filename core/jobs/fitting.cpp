@@ -25,6 +25,7 @@ void apply_rules(Command& command, Film const& film) {
     make_playable(command, film);
     begin_with_standing_picture(command, film);
     mend_picture(command, film);
+    keep_beside_sound(command, film);
 }
 
 // ffmpeg would end well and leave a file without a picture.

@@ -2,6 +2,8 @@
 #include "core/base/timecode.h"
 #include "core/ffmpeg/allow/encoders.h"
 #include "core/ffmpeg/allow/options.h"
+#include "core/ffmpeg/clock.h"
+#include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/picture_filters.h"
 #include "core/jobs/fitting/rules.h"
 
@@ -129,6 +131,25 @@ void mend_picture(Command& command, Film const& film) {
     auto const filters = ffmpeg::picture_filters(left_to_mend(film, command));
     if (!filters.empty())
         command.add_filters(Stream::Picture, Place::First, fmt::to_string(fmt::join(filters, ",")));
+}
+
+void keep_beside_sound(Command& command, Film const& film) {
+    auto const options = command.written();
+    auto const changes_speed = [](gate::WrittenOption const& option) {
+        return reading::holds_graph(option) &&
+               std::ranges::any_of(ffmpeg::graph::parse_filtergraph(*option.value), [](auto const& filter) {
+                   return filter.name == "setpts" && ffmpeg::clock::changes_speed(filter);
+               });
+    };
+    auto const has_own_rate = [](gate::WrittenOption const& option) {
+        return times_pictures(option) || ffmpeg::allow::options::base_name(option.name) == "-r" ||
+               reading::holds_complex_graph(option);
+    };
+    if (!film.frame_rate || !command.makes_film() || !encodes_picture(options) ||
+        std::ranges::none_of(options, changes_speed) || std::ranges::any_of(options, has_own_rate) ||
+        std::ranges::count(names_of_filters(options), "fps") > 0)
+        return;
+    command.add_filters(Stream::Picture, Place::Last, "fps=source_fps");
 }
 
 } // namespace aiselkwin_core::jobs::fitting

@@ -52,4 +52,8 @@ void begin_with_standing_picture(Command& command, Film const& film);
 // H.264 refuses odd sides.
 void mend_picture(Command& command, Film const& film);
 
+// Where the speed changes, ffmpeg drops and repeats pictures too late or too early: those of a faster film always come two
+// behind their sound.
+void keep_beside_sound(Command& command, Film const& film);
+
 } // namespace aiselkwin_core::jobs::fitting

@@ -77,7 +77,7 @@ TEST_F(FittedRun, ShowsWhatItsFiltersMeant) {
         {"-ss 10 -t 4 -vf fade=t=out:st=13:d=0.4", "...#"},
         {R"(-ss 10 -i film.mp4 -t 4 -vf "drawbox=t=fill:c=black:enable='between(t,12,13)'")", "..#."},
         {"-ss 10 -t 4 -vf subtitles=words.srt,fade=t=out:st=3:d=0.4", ".#.#"},
-        {"-ss 10 -to 14 -vf fade=t=out:st=13:d=0.4,setpts=PTS*2", "......##"},
+        {"-ss 10 -to 14 -vf fade=t=out:st=13:d=0.2,setpts=PTS*2", "......##"},
     };
     for (auto const& [written, seen] : cases) {
         (void)made(white, written, "out.mp4");
@@ -99,6 +99,12 @@ TEST_F(FittedRun, LastsAsLongAsWasAskedFor) {
     for (auto const& c : cases)
         EXPECT_NEAR(made(film_with_few_key_frames(), c.written, c.output).duration.seconds(), c.seconds, 0.15)
             << c.written;
+}
+
+TEST_F(FittedRun, KeepsAFasterPictureBesideItsSound) {
+    // Each picture that is late makes the film as much longer.
+    auto const faster = made(film_with_few_key_frames(), "-an -vf setpts=PTS/2", "faster.mp4");
+    EXPECT_NEAR(faster.duration.seconds(), 5, 0.02);
 }
 
 TEST_F(FittedRun, KeepsMomentsWithoutSound) {

@@ -221,6 +221,18 @@ TEST(Fitting, MendsThePictureBeforeItsOtherFilters) {
     expect_fitted(cases);
 }
 
+TEST(Fitting, KeepsPicturesBesideTheirSoundAtAnotherSpeed) {
+    Film const film{.frame_rate = 25};
+    Case const cases[] = {
+        {"-vf setpts=PTS/2", "out.mp4", "-i film.mp4 -vf setpts=PTS/2,fps=source_fps", film},
+        // As they are: a rate that was chosen, or no other speed.
+        {"-vf setpts=PTS/2 -r 50", "out.mp4", "", film},
+        {"-vf setpts=PTS/2,fps=50", "out.mp4", "", film},
+        {"-vf setpts=PTS-STARTPTS -af atempo=2", "out.mp4", "", film},
+    };
+    expect_fitted(cases);
+}
+
 TEST(Fitting, BeginsWithThePictureThatStandsThere) {
     Film const screen{
         .duration = seconds(600), .frame_rate = 17, .uneven_rate = 25, .audio_tracks = {{.index = 1}}};
