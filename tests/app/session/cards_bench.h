@@ -18,6 +18,7 @@
 #include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -113,7 +114,9 @@ protected:
     Choices choices{.provider = ProviderChoice{.entry = core::providers::catalog::entry_by_id("openai"),
                                                .max_retries = 3},
                     .speech = {}};
-    std::atomic<std::uint64_t> free_room = 1'000'000'000; // bytes
+    // Bytes; a check that nobody waits for may still ask when the test is over.
+    std::shared_ptr<std::atomic<std::uint64_t>> free_room =
+        std::make_shared<std::atomic<std::uint64_t>>(1'000'000'000);
     Wishes wishes;
     std::vector<Wish> wished;
     std::vector<std::string> rows, notes;
@@ -132,7 +135,7 @@ protected:
     core::WakeSource& wake() { return source; }
     Cards cards{source.wake(),
                 {.choices = [this] { return choices; },
-                 .means = {.free_room = [this](fs::path const&) { return free_room.load(); }},
+                 .means = {.free_room = [room = free_room](fs::path const&) { return room->load(); }},
                  .keys = aiselkwin_tests::one_key("key-1"),
                  .journal = core::jobs::journal::UndoJournal(data.path() / "undo.json"),
                  .trash = core::jobs::move_to_trash}};

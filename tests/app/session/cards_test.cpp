@@ -147,18 +147,18 @@ TEST_F(Card, AsksBeforeItReplacesWhatAnotherCardHasMade) {
 }
 
 TEST_F(Card, AsksBeforeItFillsTheDisk) {
-    free_room = 100'000;
+    *free_room = 100'000;
     auto const id = cut("-c:v libx264 -b:v 1M", "big.mp4");
     EXPECT_EQ(settled(id), "Ready");
     EXPECT_THAT(card(id).as<card_kind::FfmpegCommand>()->checked->lack_of_room().value_or(""),
                 HasSubstr("Not enough space: about 244 KB are needed and 97 KB are free"));
     cards.run(id);
     EXPECT_EQ(card(id).in<card_phase::Ready>()->question, card_phase::Question::LittleRoom);
-    free_room = 300'000; // the user makes room, and has nothing to confirm any more
+    *free_room = 300'000; // the user makes room, and has nothing to confirm any more
     EXPECT_TRUE(until([&] { return text_of(card(id)) == "Ready"; }));
     EXPECT_EQ(run(id), R"(Done("big.mp4"))");
 
-    free_room = 100'000;
+    *free_room = 100'000;
     auto const anyway = cut("-c:v libx264 -b:v 1M", "anyway.mp4");
     settled(anyway);
     cards.run(anyway);
