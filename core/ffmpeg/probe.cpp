@@ -133,8 +133,10 @@ std::optional<double> rate_of(Json const* text) {
 // soon as one picture is missing.
 void read_rate(Json const* video, MediaInfo& info) {
     constexpr double most = 120, usual = 60; // where the times lie on no such grid, it counts milliseconds
-    auto const average = rate_of(member(video, "avg_frame_rate"));
+    auto average = rate_of(member(video, "avg_frame_rate"));
     auto const exact = rate_of(member(video, "r_frame_rate"));
+    // No film has more pictures than places for them: a live recording may give the ticks of its clock instead.
+    if (exact && average && *average > 1.5 * *exact) average.reset();
     info.frame_rate = average;
     if (!exact) return;
     if (average)

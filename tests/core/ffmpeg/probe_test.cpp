@@ -157,6 +157,8 @@ TEST(Probe, TellsHowManyPicturesASecondHas) {
         {"30/1", "3390/149", 3390. / 149, 30},     // a phone
         {"30/1", "0/0", {}, 30},                   // a browser, which doesn't say
         {"1000/1", "15000/499", 15000. / 499, 60}, // on no grid at all
+        {"60/1", "1000/1", {}, 60},                // a live recording: the ticks of its clock
+        {"600/1", "1000/1", {}, 60},
         {"25/1", "25/1", 25, {}},
         {"30000/1001", "72000/2402", television, {}}, // one picture is missing
         {"45000/1499", "45000/1499", 45000. / 1499, {}},
