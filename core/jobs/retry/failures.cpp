@@ -27,6 +27,7 @@ std::span<KnownFailure const> known_failures() {
         {"Unable to choose an output format for", "FfmpegError.OutputFormat"},
         {"Unable to find a suitable output format", "FfmpegError.OutputFormat"},
         {"Error while opening encoder", "FfmpegError.EncoderOpen"},
+        {"Could not write header for output file", "FfmpegError.TrackFormat"},
         {"Invalid argument", "FfmpegError.InvalidArgument"},
         {"Input/output error", "FfmpegError.Disconnected"},
         {"became shorter while it was read", "FfmpegError.Disconnected"},

@@ -101,6 +101,9 @@ TEST(Retry, EndsAtItsLimit) {
 TEST(Retry, ExplainsFailuresByTheirCause) {
     std::vector<std::string> const lines{"out.mp4: Permission denied", "Conversion failed!"};
     EXPECT_EQ(failure_text(lines), i18n::tr("FfmpegError.Permission"));
+    std::vector<std::string> const subtitles_in_mp4{
+        "Could not write header for output file #0 (incorrect codec parameters ?): Invalid argument"};
+    EXPECT_EQ(failure_text(subtitles_in_mp4), i18n::tr("FfmpegError.TrackFormat"));
     EXPECT_EQ(failure_text(std::vector<std::string>{"a riddle"}), "ffmpeg failed; see Details.");
     ffmpeg::run::Failed const empty{{"Qavg: nan", "the output is empty: the command leaves nothing"}, 0};
     EXPECT_EQ(failure_text(ffmpeg::run::RunError(empty)), i18n::tr("FfmpegError.EmptyOutput"));
