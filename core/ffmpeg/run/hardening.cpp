@@ -64,6 +64,15 @@ void append_output(Arguments& arguments, gate::PreparedCommand const& command,
     }
 }
 
+// Where the film is sought, ffmpeg begins at the key frame before the moment. A copied picture needs what lies between;
+// a sound that is copied beside an encoded picture, or alone, would begin that much too early.
+bool copies_only_sound(std::span<std::string const> input_options,
+                       std::span<gate::WrittenOption const> options) {
+    auto const copied = reading::copied_streams(options);
+    return std::ranges::count(input_options, "-ss") > 0 && copied.audio &&
+           !(copied.video && reading::taken_streams(options).video);
+}
+
 // Copying only the picture or only the sound out of a container that does not describe its streams makes
 // ffmpeg stop reading too early to know them; a second output that copies everything to nowhere keeps it
 // reading.
@@ -108,7 +117,9 @@ std::vector<std::string> harden_args(gate::PreparedCommand const& command,
         append_extra_input(arguments, extra);
     auto const options = gate::pair_output_options(command.output_options);
     // Packets from before the moment are dropped only when the output asks for it.
-    if (seek != command.input_options && !reading::last_time(options, "-ss"))
+    bool const begins_early =
+        seek != command.input_options || copies_only_sound(command.input_options, options);
+    if (begins_early && !reading::last_time(options, "-ss"))
         append(arguments, std::array<std::string, 2>{"-ss", "0"});
     append(arguments, command.output_options);
     append_output(arguments, command, output);

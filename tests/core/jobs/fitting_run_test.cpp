@@ -92,6 +92,8 @@ TEST_F(FittedRun, LastsAsLongAsWasAskedFor) {
     } const cases[] = {
         {"-ss 7.5 -i film.mp4 -t 2 -c copy -avoid_negative_ts make_zero", "cut.mp4", 2},
         {"-ss 7.5 -i film.mp4 -t 2 -vn -c:a copy -avoid_negative_ts make_zero", "sound.m4a", 2},
+        {"-ss 7.5 -i film.mp4 -t 2 -vn -c:a copy", "sound.mka", 2},
+        {"-ss 7.5 -i film.mp4 -t 2 -vf hflip -c:a copy", "flipped.mkv", 2},
         {"-i song.wav -map 0:v -map 1:a -c:v copy -shortest", "song.mp4", 10},
         {"-i song.wav -af [in]volume=2[out] -shortest", "louder.mp4", 10},
     };
