@@ -23,6 +23,7 @@ void apply_rules(Command& command, Film const& film) {
     take_added_song(command, film);
     outlast_song(command, film);
     make_playable(command, film);
+    burn_in_once(command, film);
     begin_with_standing_picture(command, film);
     mend_picture(command, film);
     keep_beside_sound(command, film);

@@ -35,6 +35,11 @@ bool chooses_pixels(gate::WrittenOption const& option) {
            ((name == "-qp" || name == "-crf") && value == "0");
 }
 
+bool chooses_subtitles(gate::WrittenOption const& option) {
+    return option.name == "-map" || option.name == "-sn" || option.name.starts_with("-c:s") ||
+           option.name == "-scodec";
+}
+
 bool times_pictures(gate::WrittenOption const& option) {
     return option.name == "-vsync" || option.name.starts_with("-fps_mode");
 }
@@ -104,6 +109,15 @@ void make_playable(Command& command, Film const& film) {
         std::ranges::any_of(options, chooses_pixels))
         return;
     command.options.push_back({"-pix_fmt", "yuv420p"});
+}
+
+void burn_in_once(Command& command, Film const& film) {
+    auto const options = command.written();
+    auto const filters = names_of_filters(options);
+    bool const burns_in =
+        std::ranges::count(filters, "subtitles") > 0 || std::ranges::count(filters, "ass") > 0;
+    if (burns_in && !film.subtitle_tracks.empty() && std::ranges::none_of(options, chooses_subtitles))
+        command.options.push_back({"-sn", std::nullopt});
 }
 
 void begin_with_standing_picture(Command& command, Film const& film) {

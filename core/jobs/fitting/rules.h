@@ -44,6 +44,10 @@ void outlast_song(Command& command, Film const& film);
 // kind.
 void make_playable(Command& command, Film const& film);
 
+// ffmpeg also takes the film's own subtitles along where the new file can hold them, and players would show them over
+// those in the picture.
+void burn_in_once(Command& command, Film const& film);
+
 // Where the film is sought, ffmpeg begins with the next picture, though one may stand there for long: as in recordings
 // of a screen. So it reads from earlier, and drops what is too much behind the decoder.
 void begin_with_standing_picture(Command& command, Film const& film);

@@ -196,6 +196,18 @@ TEST(Fitting, MakesH264ThatPhonesAndBrowsersPlay) {
     }
 }
 
+TEST(Fitting, ShowsSubtitlesThatAreBurntInOnce) {
+    Film const subtitled{.subtitle_tracks = {{}}};
+    Case const cases[] = {
+        {"-vf subtitles=film.mp4", "out.mkv", "-i film.mp4 -vf subtitles=film.mp4 -sn", subtitled},
+        {"-vf subtitles=film.mp4 -map 0", "out.mkv", {}, subtitled},
+        {"-vf subtitles=film.mp4 -c:s copy", "out.mkv", {}, subtitled},
+        {"-vf hflip", "out.mkv", {}, subtitled},
+        {"-vf subtitles=words.srt", "out.mkv"},
+    };
+    expect_fitted(cases);
+}
+
 TEST(Fitting, MendsThePictureBeforeItsOtherFilters) {
     Film const camcorder{.interlaced = true}, window{.resolution = "853x480", .pixel_format = "yuv444p"},
         screen{.frame_rate = 21.4, .uneven_rate = 30}, slides{.frame_rate = 7.4, .uneven_rate = 60};
