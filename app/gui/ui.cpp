@@ -50,6 +50,10 @@ Ui Ui::with_heir(Id heir) const {
     return ui;
 }
 
+void Ui::leave_to_heir() const {
+    if (heir_) context_->focus(heir_);
+}
+
 Rect Ui::place(Size size) {
     Rect rect;
     if (flow_ == Flow::Down) {

@@ -88,6 +88,8 @@ public:
     // Where the keyboard goes when one of its controls, or of the dialogs that it opens, had it and is gone,
     // and no view gives it to somebody else.
     [[nodiscard]] Ui with_heir(Id heir) const;
+    // The same at once, for a control that stays a while after it was pressed.
+    void leave_to_heir() const;
 
     // Placing one after the other.
     Rect place(Size size);

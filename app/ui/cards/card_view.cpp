@@ -162,6 +162,7 @@ ShownCard show_card(Ui& area, ActionCard const& card, session::ChatView& chat, s
         opened.preset = "";
         opened.focus_preset = true;
     }
+    if (row.clicked == Deed::Cancel) area.leave_to_heir(); // the work may take a while to end
     if (row.clicked) {
         carry_out(*row.clicked, card, area.context(), chat, wishes);
         area.context().repaint();

@@ -74,7 +74,9 @@ void show_job_rows(gui::Ui const& panel, Rect place, session::Cards& cards) {
             row = row.moved({0, row_height + gap});
         }
     });
-    if (cancelled) cards.cancel_job(*cancelled);
+    if (!cancelled) return;
+    cards.cancel_job(*cancelled);
+    panel.leave_to_heir(); // its row goes once the work has ended
 }
 
 } // namespace AiSelkwin::ui::chat

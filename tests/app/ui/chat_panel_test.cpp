@@ -22,6 +22,7 @@ namespace {
 
 namespace core = aiselkwin_core;
 using aiselkwin_core::i18n::tr;
+using aiselkwin_core::i18n::tr_args;
 using aiselkwin_tests::AnswerEnd;
 using gui::Key;
 using gui::KeyPressed;
@@ -52,6 +53,12 @@ public:
         type(text);
         key(Key::Enter);
         until([this] { return !chat.answering(); });
+    }
+    void open_film(std::filesystem::path const& folder) {
+        std::filesystem::copy_file(aiselkwin_tests::small_film(), folder / "film.mp4");
+        auto const [sender, ignored] = core::channel<core::player::opening::IsThere>();
+        player.film =
+            std::get<session::Film>(core::player::opening::open({.video = folder / "film.mp4"}, sender));
     }
     [[nodiscard]] std::vector<std::string> texts() const {
         std::vector<std::string> texts;
@@ -127,10 +134,7 @@ TEST(ChatPanel, ShowsRunAndThenTheResultAndStandsStillBetweenThem) {
         SCOPED_TRACE(filters);
         Bench bench;
         aiselkwin_tests::TemporaryFolder const folder;
-        std::filesystem::copy_file(aiselkwin_tests::small_film(), folder.path() / "film.mp4");
-        auto const [sender, ignored] = core::channel<core::player::opening::IsThere>();
-        bench.player.film = std::get<session::Film>(
-            core::player::opening::open({.video = folder.path() / "film.mp4"}, sender));
+        bench.open_film(folder.path());
         std::string chain = "hflip";
         for (int i = 0; i < filters; i++)
             chain += ",hflip";
@@ -159,6 +163,33 @@ TEST(ChatPanel, ShowsRunAndThenTheResultAndStandsStillBetweenThem) {
         });
         bench.until([&] { return in_view(tr("Card.Open")); });
         EXPECT_THAT(bench.texts(), ElementsAre("Cut it", answer)) << "the card says what was made";
+    }
+}
+
+// A work takes a while to end, and its buttons stay as long.
+TEST(ChatPanel, WritesWhatIsTypedRightAfterAWorkWasCancelled) {
+    for (std::string const& button : {std::string(tr("Card.Cancel")), tr_args("Jobs.CancelOne", {"Large"})}) {
+        SCOPED_TRACE(button);
+        Bench bench;
+        aiselkwin_tests::TemporaryFolder const folder;
+        bench.open_film(folder.path());
+        bench.server.answer(
+            {.text = {"```json\n"
+                      R"({"action": "ffmpeg", "arguments": "-vf scale=3840:2160 -preset veryslow", )"
+                      R"("output": "large.mp4", "description": "Large"})"
+                      "\n```"}});
+        bench.say("Make it large");
+        bench.until([&] { return bench.context.last().named(tr("Card.Run")); });
+        bench.click(tr("Card.Run"));
+        auto const state = [&] { return bench.chat.cards().all()[0].state(); };
+        bench.until(
+            [&] { return state() == session::CardState::Running && bench.context.last().named(button); });
+        bench.context.focus(bench.context.last().named(button)->id);
+        bench.frame();
+        bench.frame({KeyPressed{Key::Enter}, Typed("mirror it")});
+        bench.until([&] { return !bench.chat.composer.text.empty(); });
+        EXPECT_EQ(bench.chat.composer.text, "mirror it");
+        bench.until([&] { return state() == session::CardState::Dismissed; });
     }
 }
 
