@@ -8,6 +8,8 @@
 #include "core/jobs/fitting.h"
 #include "core/process.h"
 
+#include <algorithm>
+
 namespace aiselkwin_core::jobs {
 namespace {
 
