@@ -20,7 +20,6 @@ namespace aiselkwin_core::jobs::fitting {
 struct Option {
     std::string name; // with its stream specifier: "-c:v"
     std::optional<std::string> value;
-    bool operator==(Option const&) const = default;
 };
 
 enum class Stream { Picture, Sound };
@@ -34,7 +33,6 @@ struct Command {
     std::vector<Option> options;     // of the output
     std::filesystem::path output;
     bool names_film = false; // also where its name could be left out
-    bool operator==(Command const&) const = default;
 
     // As the functions of ffmpeg/reading.h take them. The views last until an option changes.
     [[nodiscard]] std::vector<ffmpeg::gate::WrittenOption> written() const;

@@ -46,6 +46,14 @@ public:
     void until_says(std::string const& message) {
         until([&] { return shows(message); });
     }
+    void add_fifty_films() { // more than the list can show
+        auto const before = files.names().size();
+        for (int i = 0; i < 50; i++)
+            folder.file(fmt::format("film {:02}.mp4", i));
+        files.refresh_folder();
+        until([&] { return files.names().size() == before + 50; });
+        frame();
+    }
     gui::Point at(std::string_view row) const {
         for (auto const& text : context.last().texts)
             if (text.text == row) return text.rect.centre();
@@ -235,11 +243,7 @@ TEST(Files, KeepsRoomForNamesInANarrowWindow) {
 
 TEST(Files, ShowsTheRowThatIsRenamed) {
     Browser browser({"a.mp4"});
-    for (int i = 0; i < 50; i++)
-        browser.folder.file(fmt::format("film {:02}.mp4", i));
-    browser.files.refresh_folder();
-    browser.until([&] { return browser.files.names().size() == 51; });
-    browser.frame();
+    browser.add_fifty_films();
     browser.click_row("a.mp4");
     browser.frame({gui::Scrolled{browser.at("film 05.mp4"), {0, -1000}}});
     browser.until([&] { return !browser.shows("a.mp4"); });
@@ -249,11 +253,7 @@ TEST(Files, ShowsTheRowThatIsRenamed) {
 
 TEST(Files, KeepsAHalfTypedNameThatIsScrolledOutOfView) {
     Browser browser({"a.mp4"});
-    for (int i = 0; i < 50; i++)
-        browser.folder.file(fmt::format("film {:02}.mp4", i));
-    browser.files.refresh_folder();
-    browser.until([&] { return browser.files.names().size() == 51; });
-    browser.frame();
+    browser.add_fifty_films();
     auto const middle = browser.at("film 05.mp4");
     auto const scroll_away = [&] {
         browser.frame({gui::Scrolled{middle, {0, -1000}}});
