@@ -98,15 +98,14 @@ TEST(App, ActsInTheFrameInWhichAKeyWasPressed) {
     bench.wanted.video = small_film();
     bench.start();
     bench.until_open(small_film());
-    auto const pictures = bench.app->player().pictures_shown();
-    bench.until([&] { // more pictures wait behind the first
-        bench.frame({gui::KeyPressed{gui::Key::Period}});
-        return bench.app->player().pictures_shown() > pictures;
-    });
-    auto const position = bench.app->player().position().value();
-    bench.frame({gui::KeyPressed{gui::Key::Comma}});
-    EXPECT_EQ(bench.app->player().position().value() + core::milliseconds(40), position);
-    EXPECT_EQ(bench.app->player().pictures_shown(), pictures + 2);
+    auto const& player = bench.app->player();
+    bench.until([&] { return player.pictures_shown() == 1; });
+    bench.frame({gui::KeyPressed{gui::Key::Period}}); // each press is a step, however late its picture comes
+    bench.until([&] { return player.pictures_shown() == 2; });
+    EXPECT_EQ(player.position(), core::milliseconds(40));
+    bench.frame({gui::KeyPressed{gui::Key::Comma}}); // both are there now
+    EXPECT_EQ(player.position(), core::Duration());
+    EXPECT_EQ(player.pictures_shown(), 3);
 }
 
 TEST(App, GoesOnWithTheFilmBehindTheSettings) {
