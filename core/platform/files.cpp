@@ -36,6 +36,14 @@ std::expected<void, SystemError> move_onto_placeholder(fs::path const& from, fs:
     return moved;
 }
 
+// Also a disk that is full has no trash: there is no room to make its first one.
+bool could_make_trash(fs::path const& beside) {
+    constexpr std::uint64_t room_for_trash = 1 << 20;
+    if (free_space(beside).value_or(0) < room_for_trash) return false;
+    auto folder = path_parts::with_file_name(beside, ".trash-XXXXXX").native();
+    return mkdtemp(folder.data()) && rmdir(folder.c_str()) == 0;
+}
+
 } // namespace
 
 std::expected<void, SystemError> move_no_replace(fs::path const& from, fs::path const& to) {
@@ -61,7 +69,8 @@ std::expected<void, TrashError> move_to_trash(fs::path const& path) {
     GError* error = nullptr;
     if (g_file_trash(file.get(), nullptr, &error)) return {};
     TrashError result{.detail = error->message,
-                      .there_is_none = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_NOT_SUPPORTED) != 0};
+                      .there_is_none = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_NOT_SUPPORTED) != 0 &&
+                                       could_make_trash(path)};
     g_error_free(error);
     return std::unexpected(std::move(result));
 }

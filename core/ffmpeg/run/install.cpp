@@ -38,6 +38,11 @@ struct SetAside {
     bool is_second_name; // it has its first one, too, which therefore is never without a file
 };
 
+// Told like ffmpeg's own words: the user reads in their language that the disk is full, and no model is asked.
+std::unexpected<RunError> not_set_aside(std::string const& reason) {
+    return std::unexpected<RunError>(Failed{{"the old output was not set aside: " + reason}, 0});
+}
+
 std::expected<SetAside, RunError> set_aside(fs::path const& output, Moves const& moves) {
     auto const stem = path_parts::stem(output).value_or("");
     auto const extension = path_parts::extension(output);
@@ -51,9 +56,9 @@ std::expected<SetAside, RunError> set_aside(fs::path const& output, Moves const&
         if (named.error().code == EEXIST) continue;
         auto const moved = moves.no_replace(output, aside); // the disk has no hard links
         if (moved) return SetAside{std::move(aside), false};
-        if (moved.error().code != EEXIST) return io_failure(moved.error());
+        if (moved.error().code != EEXIST) return not_set_aside(moved.error().text());
     }
-    return io_failure(EEXIST, "no free name to set the old output aside");
+    return not_set_aside("no free name");
 }
 
 // Where there is a trash, nothing is deleted for good because it is full or busy just now.
@@ -80,7 +85,10 @@ std::expected<void, RunError> install_replacing(fs::path const& finished, fs::pa
     // The earlier file goes only once the new one is on the disk.
     if (auto const flushed = platform::flush_to_disk(finished); !flushed) return io_failure(flushed.error());
     auto const earlier = set_aside(output, moves);
-    if (!earlier) return replace();
+    if (!earlier) {
+        bool const is_gone = !fs::exists(fs::symlink_status(output, error));
+        return is_gone ? install_new(finished, output, moves) : std::unexpected(earlier.error());
+    }
     auto const moved = moves.replacing(finished, output);
     if (moved) {
         throw_away(earlier->path, moves);

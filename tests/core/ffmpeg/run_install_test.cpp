@@ -62,8 +62,8 @@ TEST_F(Installation, SetsAFileAsideThatCannotBeReplaced) {
         Moves moves;
         std::string error, files;
     } const cases[] = {
-        {refusing(0, 0, EACCES), "", "out.mp4=new "},
         {refusing(0, always, EACCES), "", "out.mp4=new "},
+        {refusing(0, 0, ENOSPC), "No space left on device", "out.mp4=old out.part.mp4=new "},
         {refusing(always, always, EACCES), "Permission denied", "out.mp4=old out.part.mp4=new "},
         {refusing(always, 0, EACCES), "Permission denied", "out.mp4=old out.part.mp4=new "},
         {refusing(always, 1, EACCES), "Permission denied; old output kept at " + folder.path().native(),
@@ -74,7 +74,8 @@ TEST_F(Installation, SetsAFileAsideThatCannotBeReplaced) {
         folder.file("out.part.mp4", "new");
         auto const installed = install_output(finished, output, true, c.moves);
         EXPECT_EQ(installed.has_value(), c.error.empty());
-        auto const error = installed ? "" : text_of(installed.error());
+        auto const* const failed = installed ? nullptr : std::get_if<Failed>(&installed.error());
+        auto const error = failed ? failed->lines.back() : installed ? "" : text_of(installed.error());
         EXPECT_TRUE(error.contains(c.error)) << error;
         EXPECT_EQ(files(), c.files);
     }
@@ -105,6 +106,17 @@ TEST_F(Installation, KeepsWhatTheTrashRefusesForTheMoment) {
     EXPECT_EQ(lines.take(),
               std::vector{"WARN the trash did not take the replaced output (the disk is full), it stays as " +
                           (folder.path() / "out.old.mp4").native()});
+}
+
+TEST_F(Installation, TakesTheNameOfAFileThatIsGoneByThen) {
+    folder.file("out.mp4", "old");
+    Moves moves;
+    moves.second_name = [&](auto const& file, auto const&) {
+        fs::remove(file);
+        return std::unexpected(platform::SystemError{ENOENT});
+    };
+    EXPECT_TRUE(install_output(finished, output, true, moves));
+    EXPECT_EQ(files(), "out.mp4=new ");
 }
 
 // The program may be killed at any moment: whoever opens the name finds a whole film.

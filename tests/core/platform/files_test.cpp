@@ -1,6 +1,7 @@
 #include "core/platform/files.h"
 
 #include "tests/support/failing_call.h"
+#include "tests/support/small_disk.h"
 #include "tests/support/temporary_folder.h"
 
 #include <cerrno>
@@ -35,6 +36,28 @@ TEST(MoveNoReplace, WorksOnDisksThatKnowNoSuchMove) {
     EXPECT_EQ(read_file(root / "moved/one.mp4"), "one");
     EXPECT_EQ(std::distance(fs::directory_iterator(root / "moved"), {}), 1);
     EXPECT_FALSE(fs::exists(file));
+}
+
+// A trash that can't be made is told like a disk that has none, and what the latter holds is deleted for good.
+TEST(MoveToTrash, CallsNoDiskOneWithoutATrashThatIsOnlyFull) {
+    struct {
+        char const* disk;
+        std::size_t size;
+        bool there_is_none;
+    } const cases[] = {
+        {"size=4m", 1, true},
+        {"size=4m", 3'500'000, false},
+        {"size=4m,nr_inodes=2", 1, false}, // its root has the other
+    };
+    for (auto const& c : cases) {
+        TemporaryFolder const folder;
+        aiselkwin_tests::SmallDisk const disk(folder.path(), c.disk);
+        if (!disk.mounted) GTEST_SKIP() << "only root may make a small disk";
+        auto const trashed = platform::move_to_trash(folder.file("film.mp4", std::string(c.size, 'x')));
+        ASSERT_FALSE(trashed);
+        EXPECT_EQ(trashed.error().there_is_none, c.there_is_none) << c.disk << c.size;
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+    }
 }
 
 } // namespace
