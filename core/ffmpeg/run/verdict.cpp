@@ -108,7 +108,8 @@ bool DiskWatch::is_filled() {
     if (!free) return false;
     auto const before = std::exchange(free_, *free).value_or(*free);
     most_free_ = std::max(most_free_, *free);
-    auto const taken_since = before - std::min(before, *free);
+    // What goes faster is another program's: a download reserves at once all that it will need.
+    auto const taken_since = std::min(before - std::min(before, *free), room_to_leave);
     return *free < room_to_leave + taken_since && most_free_ >= room_to_leave;
 }
 

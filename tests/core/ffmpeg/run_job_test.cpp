@@ -3,7 +3,9 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/ffmpeg/run/expectation.h"
+#include "core/ffmpeg/run/verdict.h"
 #include "tests/support/media.h"
+#include "tests/support/small_disk.h"
 #include "tests/support/temporary_folder.h"
 
 #include <algorithm>
@@ -11,13 +13,13 @@
 #include <fmt/ranges.h>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <sys/mount.h>
 #include <unistd.h>
 
 namespace aiselkwin_core::ffmpeg::run {
 namespace {
 
 namespace fs = std::filesystem;
+using aiselkwin_tests::SmallDisk;
 using Arguments = std::vector<std::string>;
 
 // Goes on until it is stopped.
@@ -85,16 +87,6 @@ std::vector<pid_t> own_children() {
     return children;
 }
 
-struct SmallDisk {
-    SmallDisk(fs::path const& at, char const* size)
-        : place(at), mounted(mount("tmpfs", at.c_str(), "tmpfs", 0, size) == 0) {}
-    ~SmallDisk() {
-        if (mounted) umount2(place.c_str(), MNT_DETACH);
-    }
-    fs::path place;
-    bool mounted;
-};
-
 TEST_F(Job, StopsBeforeItsOutputFillsTheDisk) {
     SmallDisk const disk(folder, "size=70m");
     if (!disk.mounted) GTEST_SKIP() << "only root may make a small disk";
@@ -103,6 +95,17 @@ TEST_F(Job, StopsBeforeItsOutputFillsTheDisk) {
     ASSERT_FALSE(result);
     EXPECT_EQ(std::get<Failed>(result.error()).lines.back(), "stopped: No space left on device");
     EXPECT_EQ(files(), "");
+}
+
+TEST_F(Job, GoesOnWhenSomebodyElseTakesMuchRoomAtOnce) {
+    SmallDisk const disk(folder, "size=300m");
+    if (!disk.mounted) GTEST_SKIP() << "only root may make a small disk";
+    DiskWatch watch(folder);
+    EXPECT_FALSE(watch.is_filled());
+    write("download", std::string(150 << 20, 'x'));
+    EXPECT_FALSE(watch.is_filled());
+    write("more", std::string(100 << 20, 'x'));
+    EXPECT_TRUE(watch.is_filled());
 }
 
 TEST_F(Job, ReplacesAFilmOnlyByAWholeOne) {
