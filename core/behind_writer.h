@@ -2,7 +2,8 @@
 
 // What the program keeps for the next run (settings, conversations, markers) reaches the disk behind the
 // window's back: a thread of its own carries out what it is handed, in order. Until a value is on the disk,
-// `latest` answers from memory; what could not be written stays there, for this run.
+// `latest` answers from memory. What could not be written is tried again after the next write that succeeds, and at
+// the end: there may be room by then.
 //
 //   BehindWriter<std::string, Markers> writer("slk-markers", [](auto const& key, auto const& markers) {
 //       return write_markers_file(folder, key, markers).has_value();
@@ -20,6 +21,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <variant>
@@ -46,6 +48,18 @@ public:
         }
         // For work on the writer's thread: at once.
         void write_now(Key const& key, Value value) { save(key, remember(key, std::move(value))); }
+        // The keys that `latest` has a value for.
+        [[nodiscard]] std::set<Key> unwritten() const {
+            std::lock_guard const lock(mutex_);
+            std::set<Key> keys;
+            for (auto const& [key, value] : latest_)
+                keys.insert(key);
+            return keys;
+        }
+        void forget(Key const& key) { // what is not written yet: it goes by another key now
+            std::lock_guard const lock(mutex_);
+            latest_.erase(key);
+        }
 
     private:
         friend BehindWriter;
@@ -56,9 +70,19 @@ public:
             return newest;
         }
         void save(Key const& key, Newest const& value) {
-            if (!save_(key, *value)) return;
-            std::lock_guard const lock(mutex_);
-            if (is_newest(key, value)) latest_.erase(key);
+            if (!save_(key, *value)) {
+                refused_.insert_or_assign(key, value);
+                return;
+            }
+            {
+                std::lock_guard const lock(mutex_);
+                if (is_newest(key, value)) latest_.erase(key);
+            }
+            save_refused();
+        }
+        void save_refused() {
+            for (auto const& [key, value] : std::exchange(refused_, {}))
+                if (!is_superseded(key, value)) save(key, value);
         }
         bool is_superseded(Key const& key, Newest const& value) const {
             std::lock_guard const lock(mutex_);
@@ -72,6 +96,7 @@ public:
         Save save_;
         mutable std::mutex mutex_;
         std::map<Key, Newest> latest_;
+        std::map<Key, Newest> refused_; // by the disk; only the writer's thread uses it
     };
     using Work = std::function<void(Kept&)>;
 
@@ -134,6 +159,7 @@ private:
                     kept.save(write->key, write->value);
             }
         }
+        kept.save_refused();
     }
 
     static constexpr log::Logger logger{"aiselkwin_core::behind_writer"};

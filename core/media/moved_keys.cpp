@@ -31,19 +31,20 @@ std::optional<std::string> video_of(fs::path const& file) {
 
 } // namespace
 
-std::vector<MovedKey> moved_keys(fs::path const& store, fs::path const& from, fs::path const& to) {
+std::vector<MovedKey> moved_keys(fs::path const& store, fs::path const& from, fs::path const& to,
+                                 std::set<std::string> videos) {
     auto const was = key_before(from);
     auto const now = video_key(to);
     std::error_code error;
     if (!fs::is_directory(to, error)) return {{was, now}};
-    std::vector<MovedKey> moved;
     fs::directory_iterator file(store, error);
-    for (; !error && file != fs::directory_iterator(); file.increment(error)) {
-        if (file->path().extension() != ".json") continue;
-        auto const video = video_of(file->path());
-        if (video && path_parts::is_inside(*video, was))
-            moved.push_back({*video, (fs::path(now) / fs::path(*video).lexically_relative(was)).native()});
-    }
+    for (; !error && file != fs::directory_iterator(); file.increment(error))
+        if (auto video = file->path().extension() == ".json" ? video_of(file->path()) : std::nullopt)
+            videos.insert(*std::move(video));
+    std::vector<MovedKey> moved;
+    for (auto const& video : videos)
+        if (path_parts::is_inside(video, was))
+            moved.push_back({video, (fs::path(now) / fs::path(video).lexically_relative(was)).native()});
     return moved;
 }
 

@@ -38,6 +38,28 @@ TEST(BehindWriter, AnswersFromMemoryUntilTheValueIsOnTheDisk) {
     EXPECT_FALSE(writer.write("a", 5)) << "nobody writes it any more";
 }
 
+TEST(BehindWriter, TriesAgainOnceThereIsRoom) {
+    std::vector<std::string> disk;
+    bool full = true;
+    BehindWriter<std::string, int> writer("test-writer", [&](std::string const& key, int value) {
+        if (!full) disk.push_back(key + "=" + std::to_string(value));
+        return !full;
+    });
+    auto const set_full = [&](bool is_full) { writer.run([&, is_full](auto&) { full = is_full; }); };
+    for (auto const* const key : {"a", "b", "moved"})
+        writer.write(key, 1);
+    writer.write("a", 2);
+    writer.run([](auto& kept) { kept.forget("moved"); });
+    set_full(false);
+    writer.write("c", 3);
+    set_full(true);
+    writer.write("d", 4);
+    set_full(false);
+    writer.stop(steady_clock::now() + soon);
+    EXPECT_THAT(disk, ElementsAre("c=3", "a=2", "b=1", "d=4"));
+    EXPECT_EQ(writer.latest("a"), std::nullopt);
+}
+
 TEST(BehindWriter, WritesOnlyTheNewestOfABurst) {
     std::vector<int> disk;
     BehindWriter<std::string, int> writer(

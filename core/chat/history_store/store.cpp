@@ -34,16 +34,15 @@ public:
         return false;
     }
 
-    bool erase(std::string const& key) {
+    void erase(std::string const& key) {
         auto const copies = files_->clear_history(key);
         if (!copies) {
             logger.warn("chat history not cleared: {}", copies.error().text());
             reports_.send(NotCleared{key});
-            return false;
+            return;
         }
         failed_.erase(key);
         if (*copies > 0) reports_.send(CopiesKept{key, *copies});
-        return true;
     }
 
 private:
@@ -60,7 +59,9 @@ HistoryStore::HistoryStore(std::filesystem::path folder, Wake const& wake)
           reports_ = std::move(received);
           return [writing = std::make_shared<Writing>(files_, std::move(reports))](
                      std::string const& key, Conversation const& conversation) {
-              return conversation ? writing->write(key, *conversation) : writing->erase(key);
+              if (conversation) return writing->write(key, *conversation);
+              writing->erase(key);
+              return true; // what could not be erased still counts, until the user asks again
           };
       }()) {}
 

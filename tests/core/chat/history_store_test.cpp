@@ -3,8 +3,10 @@
 #include "core/base/text.h"
 #include "core/chat/history_store/store.h"
 #include "tests/support/log_lines.h"
+#include "tests/support/small_disk.h"
 #include "tests/support/temporary_folder.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -102,6 +104,31 @@ TEST_F(HistoryStoreTest, KeepsInMemoryWhatTheDiskRefuses) {
     EXPECT_THAT(store.load(key).receive(), testing::Optional(SizeIs(4)));
     EXPECT_THAT(finish(store), ElementsAre(VariantWith<WriteFailed>(testing::_)));
     EXPECT_THAT(HistoryFiles(folder).load(key), SizeIs(4));
+}
+
+TEST_F(HistoryStoreTest, MovesOnAFullDiskWhatItWritesLater) {
+    fs::create_directory(folder);
+    aiselkwin_tests::SmallDisk const disk(folder, "size=64k");
+    if (!disk.mounted) GTEST_SKIP() << "only root may make a small disk";
+    auto const was = temporary.file("films/old.mkv").parent_path(), now = temporary.path() / "tour";
+    HistoryStore store(folder, {});
+    store.save(video_key(was / "old.mkv"), conversation("Of yesterday"));
+    EXPECT_TRUE(store.load(key).receive());
+    std::ofstream(folder / "film") << std::string(100'000, 'x');
+
+    auto const said = conversation("Of today");
+    store.save(video_key(was / "old.mkv"), said);
+    store.save(video_key(was / "new.mkv"), said);
+    EXPECT_EQ(store.load(video_key(was / "new.mkv")).receive(), said);
+    fs::rename(was, now);
+    store.follow_move(was, now);
+    EXPECT_EQ(store.load(video_key(now / "old.mkv")).receive(), said);
+    fs::remove(folder / "film");
+    EXPECT_THAT(finish(store), SizeIs(4)) << "it could not be written, under either name";
+    for (auto const* const name : {"old.mkv", "new.mkv"}) {
+        EXPECT_EQ(HistoryFiles(folder).load(video_key(now / name)), said);
+        EXPECT_FALSE(fs::exists(file_name_for(folder, video_key(was / name)))) << name;
+    }
 }
 
 TEST_F(HistoryStoreTest, ErasesWhatAnInterruptedWriteLeft) {
