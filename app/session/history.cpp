@@ -52,7 +52,8 @@ StoredMessages merged(StoredMessages const& stored, StoredMessages const& said) 
     auto all = shared ? said : only_stored;
     auto const& rest = shared ? only_stored : said;
     all.insert(all.end(), rest.begin(), rest.end());
-    if (shared) std::ranges::stable_sort(all, {}, &StoredMessage::at);
+    // Else they are in order, also where the clock was set back.
+    if (shared && !only_stored.empty()) std::ranges::stable_sort(all, {}, &StoredMessage::at);
     keep_newest(all);
     return all;
 }

@@ -58,6 +58,7 @@ TEST(History, MergesWhatIsKnownFromBothSides) {
          {second, third, first}}, // another conversation: it goes on after the old one
         {{}, {third}, {third}},
         {{first}, {}, {first}},
+        {{third, first}, {third, first, second}, {third, first, second}}, // the clock was set back
     };
     for (auto const& c : cases)
         EXPECT_EQ(merged(c.stored, c.said), c.merged);
