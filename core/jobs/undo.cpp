@@ -200,6 +200,7 @@ void UndoHistory::set_gap(journal::Id gap) {
 }
 
 std::expected<UndoPlan, std::string> UndoHistory::plan(std::span<fs::path const> open_files) {
+    auto const missed_before = std::exchange(missed_, std::nullopt);
     read_again(); // another copy of the program may have acted since
     auto const* const entry = offered();
     if (!entry && gap_) return std::unexpected(not_recorded());
@@ -209,6 +210,13 @@ std::expected<UndoPlan, std::string> UndoHistory::plan(std::span<fs::path const>
     if (!plan.to_trash.empty()) return plan;
     if (!plan.open.empty())
         return std::unexpected(joined({about("Undo.Open", plan.open), about("Undo.Kept", plan.changed)}));
+    auto const folder = entry->created.front().path.parent_path();
+    bool const disk_may_be_away = plan.changed.empty() && !(is_there(entry->video) && is_there(folder));
+    if (disk_may_be_away && missed_before != entry->id) {
+        missed_ = entry->id;
+        return std::unexpected(
+            joined({i18n::tr_args("Undo.NothingLeft", {entry->label}), std::string(i18n::tr("Undo.Away"))}));
+    }
     if (auto const removed = journal_->remove_entry(entry->id); !removed)
         logger.warn("undo journal: {}", removed.error().text());
     logger.info("undo: nothing to trash, {} file(s) kept", plan.changed.size());

@@ -84,6 +84,7 @@ private:
     std::optional<BatchLink> batch_; // the last recorded action, when it was a line of a batch
     std::set<CardId> unrecorded_batches_;
     std::optional<journal::Id> refused_; // the entry whose files the trash refused last time
+    std::optional<journal::Id> missed_;  // the entry whose files and disk were missing last time
 };
 
 } // namespace aiselkwin_core::jobs

@@ -118,6 +118,25 @@ TEST_F(Undo, SparesSourcesAndWhatIsOpen) {
     EXPECT_EQ(undo(), "1 file(s) sent to the trash.");
 }
 
+TEST_F(Undo, WaitsForADiskThatMayBeAway) {
+    auto const disk = folder.path() / "disk", away = folder.path() / "away";
+    auto const made = folder.file("disk/made.mp4", "made"), on_disk = folder.file("disk/film.mp4");
+    for (auto const* const label : {"First", "Second"})
+        history.record({.label = label, .video = on_disk, .inputs = {on_disk}}, {made}, ++now);
+    fs::rename(disk, away);
+    EXPECT_EQ(undo(), "Nothing of « Second » was undone. its files are not there: perhaps their disk is "
+                      "not connected. If you undo again without it, this action leaves the undo list.");
+    fs::rename(away, disk);
+    EXPECT_TRUE(history.plan({}));
+    fs::rename(disk, away);
+    EXPECT_TRUE(undo().contains("not connected"));
+    EXPECT_EQ(undo(), "Nothing of « Second » was undone. its files are no longer there.");
+    EXPECT_EQ(history.offered()->label, "First");
+    EXPECT_TRUE(undo().contains("not connected")) << "of this one for the first time";
+    fs::rename(away, disk);
+    EXPECT_EQ(undo(), "1 file(s) sent to the trash.");
+}
+
 TEST_F(Undo, GivesUpOnFilesThatTheTrashRefusesTwice) {
     auto const refuse = [](fs::path const&) { return std::unexpected(std::string("no trash on this disk")); };
     done("a.mp4");
