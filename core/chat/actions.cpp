@@ -3,6 +3,7 @@
 #include "core/chat/app_commands.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace aiselkwin_core::chat::actions {
 
@@ -19,6 +20,10 @@ std::vector<std::string_view> names_of_app_commands() {
     for (auto const& command : app_commands::all())
         names.push_back(command.name);
     return names;
+}
+
+std::string values_of(std::string_view command) {
+    return app_commands::listed(app_commands::find(command)->choices);
 }
 
 std::vector<ActionSpec> make_table() {
@@ -134,11 +139,13 @@ std::vector<ActionSpec> make_table() {
          {{"command", OneOf{names_of_app_commands()}, Required,
            "The program's command (listed with the action)."},
           {"value", Text, Optional,
-           "set_theme: auto, light or dark. set_language: en, fr or es. set_provider: a provider id. "
-           "set_model: a model id. open_folder, open_video: an existing folder or video, absolute or "
-           "relative to the video's folder. open_settings: general, provider (an AI key or model), "
-           "transcription (Whisper and the transcription settings) or about; general when absent. None for "
-           "the other commands. Never an API key: the user types keys in the settings."}},
+           fmt::format(
+               "set_theme: {}. set_language: {}. set_provider: a provider id. set_model: a model id. "
+               "open_folder, open_video: an existing folder or video, absolute or relative to the video's "
+               "folder. open_settings: general, provider (an AI key or model), transcription (Whisper and "
+               "the transcription settings) or about; general when absent. None for the other commands. "
+               "Never an API key: the user types keys in the settings.",
+               values_of("set_theme"), values_of("set_language"))}},
          DrivesProgram}};
 }
 

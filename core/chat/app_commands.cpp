@@ -18,6 +18,13 @@ std::vector<Choice> interface_languages() {
 
 } // namespace
 
+std::string listed(std::span<Choice const> choices) {
+    std::string text(choices.front().value);
+    for (auto const& choice : choices.subspan(1))
+        text.append(&choice == &choices.back() ? " or " : ", ").append(choice.value);
+    return text;
+}
+
 std::span<AppCommandSpec const> all() {
     using enum AppCommandArg;
     static auto const& rows = *new std::vector<AppCommandSpec>{
@@ -37,7 +44,7 @@ std::span<AppCommandSpec const> all() {
          "Palette.SetTheme",
          "the window's theme: auto (the system's), light or dark"},
         {"set_language", AppCommandArg::Choice, interface_languages(), "Palette.SetLanguage",
-         "the interface's language: en, fr or es"},
+         "the interface's language: " + listed(interface_languages())},
         {"set_provider",
          ProviderId,
          {},

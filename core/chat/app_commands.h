@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -30,10 +31,11 @@ struct AppCommandSpec {
     AppCommandArg argument;
     std::vector<Choice> choices;
     std::string_view palette_key; // of its interface text
-    std::string_view description; // for the model
+    std::string description;      // for the model
 };
 
 std::span<AppCommandSpec const> all();
-AppCommandSpec const* find(std::string_view name); // in any ASCII letter case
+AppCommandSpec const* find(std::string_view name);   // in any ASCII letter case
+std::string listed(std::span<Choice const> choices); // "auto, light or dark"
 
 } // namespace aiselkwin_core::chat::app_commands

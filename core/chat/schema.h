@@ -5,6 +5,7 @@
 
 #include <nlohmann/json_fwd.hpp>
 #include <span>
+#include <string>
 #include <string_view>
 #include <variant>
 #include <vector>
@@ -28,7 +29,7 @@ struct ParamSpec {
     std::string_view name;
     ParamKind kind;
     Need need;
-    std::string_view description; // for the model
+    std::string description; // for the model
 };
 
 nlohmann::json parameters_schema(std::span<ParamSpec const> parameters);

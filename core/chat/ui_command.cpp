@@ -15,12 +15,7 @@
 namespace aiselkwin_core::chat {
 
 std::string_view name_of(UiCommand const& command) {
-    static constexpr std::string_view names[] = {
-        "set_theme",     "set_language",  "set_provider",   "set_model",          "open_folder",
-        "open_video",    "refresh_files", "play_pause",     "seek_forward",       "seek_back",
-        "stop_playback", "open_settings", "close_settings", "clear_conversation", "undo_last"};
-    static_assert(std::size(names) == std::variant_size_v<UiCommand>);
-    return names[command.index()];
+    return match(command, [](auto const& c) { return c.name; });
 }
 
 std::string text_of(UiCommand const& command) {
@@ -51,14 +46,14 @@ app_commands::Choice const* choice_named(AppCommandSpec const& spec, std::string
 }
 
 Checked command_without_value(std::string_view name) {
-    if (name == "close_settings") return CloseSettings{};
-    if (name == "refresh_files") return RefreshFiles{};
-    if (name == "play_pause") return PlayPause{};
-    if (name == "seek_forward") return SeekForward{};
-    if (name == "seek_back") return SeekBack{};
-    if (name == "stop_playback") return StopPlayback{};
-    if (name == "clear_conversation") return ClearConversation{};
-    if (name == "undo_last") return UndoLast{};
+    if (name == CloseSettings::name) return CloseSettings{};
+    if (name == RefreshFiles::name) return RefreshFiles{};
+    if (name == PlayPause::name) return PlayPause{};
+    if (name == SeekForward::name) return SeekForward{};
+    if (name == SeekBack::name) return SeekBack{};
+    if (name == StopPlayback::name) return StopPlayback{};
+    if (name == ClearConversation::name) return ClearConversation{};
+    if (name == UndoLast::name) return UndoLast{};
     return std::unexpected("Action.CommandWithoutParser");
 }
 
@@ -66,14 +61,14 @@ Checked command_with_choice(AppCommandSpec const& spec, std::string_view value) 
     if (value.empty()) return std::unexpected("Action.ValueRequired");
     auto const* const choice = choice_named(spec, value);
     if (!choice) return std::unexpected("Action.ValueNotListed");
-    if (spec.name == "set_theme") return SetTheme{std::string(choice->value)};
-    if (spec.name == "set_language") return SetLanguage{std::string(choice->value)};
+    if (spec.name == SetTheme::name) return SetTheme{std::string(choice->value)};
+    if (spec.name == SetLanguage::name) return SetLanguage{std::string(choice->value)};
     return std::unexpected("Action.ChoiceWithoutCommand");
 }
 
 Checked command_with_optional_choice(AppCommandSpec const& spec, std::string_view value) {
     if (spec.choices.empty()) return std::unexpected("Action.ChoiceWithoutValue");
-    if (spec.name != "open_settings") return std::unexpected("Action.ChoiceWithoutCommand");
+    if (spec.name != OpenSettings::name) return std::unexpected("Action.ChoiceWithoutCommand");
     auto const* const choice = choice_named(spec, value);
     auto const tab = parse_settings_tab((choice ? *choice : spec.choices.front()).value);
     if (!tab) return std::unexpected("Action.NotASettingsTab");

@@ -22,34 +22,57 @@ namespace aiselkwin_core::chat {
 enum class SettingsTab : std::uint8_t { General, Provider, Transcription, About };
 
 struct SetTheme {
+    static constexpr std::string_view name = "set_theme";
     std::string value; // "auto", "light" or "dark"
 };
 struct SetLanguage {
+    static constexpr std::string_view name = "set_language";
     std::string value; // the code of one of the interface's
 };
 struct SetProvider {
+    static constexpr std::string_view name = "set_provider";
     std::string id; // of the catalogue
 };
 struct SetModel {
+    static constexpr std::string_view name = "set_model";
     std::string id;
 };
 struct OpenFolder {
+    static constexpr std::string_view name = "open_folder";
     std::optional<std::filesystem::path> path; // none: the user chooses
 };
 struct OpenVideo {
+    static constexpr std::string_view name = "open_video";
     std::optional<std::filesystem::path> path;
 };
-struct RefreshFiles {};
-struct PlayPause {};
-struct SeekForward {};
-struct SeekBack {};
-struct StopPlayback {};
+struct RefreshFiles {
+    static constexpr std::string_view name = "refresh_files";
+};
+struct PlayPause {
+    static constexpr std::string_view name = "play_pause";
+};
+struct SeekForward {
+    static constexpr std::string_view name = "seek_forward";
+};
+struct SeekBack {
+    static constexpr std::string_view name = "seek_back";
+};
+struct StopPlayback {
+    static constexpr std::string_view name = "stop_playback";
+};
 struct OpenSettings {
+    static constexpr std::string_view name = "open_settings";
     SettingsTab tab = SettingsTab::General;
 };
-struct CloseSettings {};
-struct ClearConversation {};
-struct UndoLast {};
+struct CloseSettings {
+    static constexpr std::string_view name = "close_settings";
+};
+struct ClearConversation {
+    static constexpr std::string_view name = "clear_conversation";
+};
+struct UndoLast {
+    static constexpr std::string_view name = "undo_last";
+};
 using UiCommand = std::variant<SetTheme, SetLanguage, SetProvider, SetModel, OpenFolder, OpenVideo,
                                RefreshFiles, PlayPause, SeekForward, SeekBack, StopPlayback, OpenSettings,
                                CloseSettings, ClearConversation, UndoLast>;
