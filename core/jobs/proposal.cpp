@@ -41,14 +41,23 @@ bool names_film(ProposedCommand const& command, std::filesystem::path const& fil
            gate::names_loaded_video(film, (*arguments)[1]);
 }
 
+std::vector<std::string> leading_arguments(ProposedCommand const& command,
+                                           std::optional<std::filesystem::path> const& video) {
+    std::vector<std::string> arguments;
+    if (command.reel) arguments = {"-f", "concat"};
+    for (auto const point : command.seek_points())
+        arguments.insert(arguments.end(), {"-ss", media::timecode::format_hms_millis(point)});
+    if (command.part)
+        arguments.insert(arguments.end(), {"-t", media::timecode::format_hms_millis(*command.part)});
+    if (video && command.action.batch.empty() && !names_film(command, *video))
+        arguments.insert(arguments.end(), {"-i", video->filename().native()});
+    return arguments;
+}
+
 std::string command_text(ProposedCommand const& command, std::optional<std::filesystem::path> const& video) {
     std::string text = "ffmpeg";
-    if (command.reel) text += " -f concat";
-    for (auto const point : command.seek_points())
-        text += " -ss " + media::timecode::format_hms_millis(point);
-    if (command.part) text += " -t " + media::timecode::format_hms_millis(*command.part);
-    if (video && !names_film(command, *video))
-        text += " -i " + ffmpeg::run::quote_if_spaced(path_parts::display(video->filename()));
+    for (auto const& argument : leading_arguments(command, video))
+        text += " " + ffmpeg::run::quote_if_spaced(path_parts::display(argument));
     if (auto const arguments = text::trim(command.action.arguments); !arguments.empty())
         text.append(" ").append(arguments);
     auto const output = path_parts::file_name(command.output).value_or(command.action.output);

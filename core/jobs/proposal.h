@@ -43,6 +43,10 @@ pass_gate(ProposedCommand const& command, std::filesystem::path const& film,
 // Whether its arguments begin with the film, as they do where another input reads it once more. Mostly it is left out.
 bool names_film(ProposedCommand const& command, std::filesystem::path const& film);
 
+// What ffmpeg gets before its arguments, "-ss 00:00:02.000 -i clip.mp4". Each film of a batch takes the video's place.
+std::vector<std::string> leading_arguments(ProposedCommand const& command,
+                                           std::optional<std::filesystem::path> const& video);
+
 // "ffmpeg -i clip.mp4 -c copy out.mkv": file names only, never folders. Without a video its "-i" is left out.
 std::string command_text(ProposedCommand const& command, std::optional<std::filesystem::path> const& video);
 

@@ -40,15 +40,18 @@ std::string name_or_question_mark(fs::path const& path) {
     return path_parts::display(path_parts::file_name(path).value_or("?"));
 }
 
+// Each film of a batch takes the video's place. This is what they have in common; the log tells what each one got.
+core::jobs::ProposedCommand common_command(core::jobs::ProposedCommand const& command,
+                                           std::optional<fs::path> const& video) {
+    bool const for_many = video && !command.action.batch.empty();
+    return for_many ? core::jobs::fitting::fitted(command, {.path = *video}) : command;
+}
+
 } // namespace
 
 std::string proposed_command_text(core::jobs::ProposedCommand const& command,
                                   std::optional<fs::path> const& video) {
-    // Each film of a batch takes the video's place. This is what they have in common; the log tells what each one got.
-    bool const for_many = video && !command.action.batch.empty();
-    return without_unseen(
-        for_many ? core::jobs::command_text(core::jobs::fitting::fitted(command, {.path = *video}), {})
-                 : core::jobs::command_text(command, video));
+    return without_unseen(core::jobs::command_text(common_command(command, video), video));
 }
 
 std::string command_line_text(std::span<std::string const> arguments) {
@@ -60,16 +63,11 @@ std::string command_line_text(std::span<std::string const> arguments) {
 
 std::vector<std::string> proposed_arguments(core::jobs::ProposedCommand const& command,
                                             std::optional<fs::path> const& video) {
-    std::vector<std::string> arguments;
-    if (command.reel) arguments = {"-f", "concat"};
-    for (auto const point : command.seek_points())
-        arguments.insert(arguments.end(), {"-ss", format_hms_millis(point)});
-    if (command.part) arguments.insert(arguments.end(), {"-t", format_hms_millis(*command.part)});
-    if (video && command.action.batch.empty() && !core::jobs::names_film(command, *video))
-        arguments.insert(arguments.end(), {"-i", video->filename().native()});
+    auto const common = common_command(command, video);
+    auto arguments = core::jobs::leading_arguments(common, video);
     // What cannot be split is one argument: it was refused, and does no harm.
-    auto const written = core::ffmpeg::run::split_arguments(command.action.arguments)
-                             .value_or(std::vector<std::string>{command.action.arguments});
+    auto const written = core::ffmpeg::run::split_arguments(common.action.arguments)
+                             .value_or(std::vector<std::string>{common.action.arguments});
     arguments.insert(arguments.end(), written.begin(), written.end());
     arguments.push_back(path_parts::file_name(command.output).value_or(command.action.output));
     return arguments;

@@ -291,6 +291,10 @@ TEST_F(Card, ShowsWhatRunsAndCopiesWhatItShows) {
         auto const id = cut(arguments, "part.mp4");
         EXPECT_EQ(card(id).shell_command(), card(id).command_line) << arguments;
     }
+    auto const many = propose(
+        R"({"action":"ffmpeg","arguments":"-ss 0.5 -t 1 -c copy","batch":["*.mp4"],"output":"{name}_cut.mp4"})");
+    EXPECT_EQ(card(many).command_line, "ffmpeg -ss 00:00:00.500 -t 1 -c copy {name}_cut.mp4");
+    EXPECT_EQ(card(many).shell_command(), "ffmpeg -ss 00:00:00.500 -t 1 -c copy '{name}_cut.mp4'");
     // A terminal would run what follows; the end of a paste and U+202E show something else than there is.
     auto const refused = cut(R"(-t 1\u001b[201~\nreboot\u202e)", "part.mp4");
     EXPECT_THAT(settled(refused), HasSubstr("Refused"));
