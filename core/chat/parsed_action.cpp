@@ -4,10 +4,12 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/base/timecode.h"
+#include "core/ffmpeg/gate/unseen.h"
 #include "core/subtitles/translate.h"
 
 #include <algorithm>
 #include <array>
+#include <fmt/ranges.h>
 #include <nlohmann/json.hpp>
 
 namespace aiselkwin_core::chat {
@@ -97,6 +99,12 @@ public:
     [[nodiscard]] std::optional<std::string> text(std::string_view field) const {
         return json::as_text(json::member(*object_, field));
     }
+    // A card's title. What it holds must not stand on a line of its own, like the command below it.
+    [[nodiscard]] std::optional<std::string> description() const {
+        auto const written = text("description");
+        if (!written) return std::nullopt;
+        return fmt::to_string(fmt::join(text::words(ffmpeg::gate::without_unseen(*written)), " "));
+    }
     [[nodiscard]] std::optional<double> number(std::string_view field) const {
         return json::as_number(json::member(*object_, field));
     }
@@ -149,7 +157,7 @@ Read<ParsedAction> check_ffmpeg(Fields const& fields) {
                         .input = fields.text("input"),
                         .output = fields.text("output").value(),
                         .batch = fields.texts("batch"),
-                        .description = fields.text("description")};
+                        .description = fields.description()};
 }
 
 std::optional<Duration> time_of(Json const* value) {
@@ -178,7 +186,7 @@ Read<ParsedAction> check_edit_segments(Fields const& fields) {
     return EditSegments{.mode = fields.one_of("mode", modes).value(),
                         .segments = std::move(segments),
                         .output = fields.text("output").value(),
-                        .description = fields.text("description")};
+                        .description = fields.description()};
 }
 
 // Gives the standard value for an absent field.
@@ -221,7 +229,7 @@ Read<ParsedAction> check_assemble(Fields const& fields) {
     result.transition_ms = static_cast<std::uint32_t>(
         TRY(integer_between(fields, "transition_ms", 0, 10'000, 0, "between 0 and 10000")));
     result.output = fields.text("output").value();
-    result.description = fields.text("description");
+    result.description = fields.description();
     return result;
 }
 
@@ -283,7 +291,7 @@ Read<ParsedAction> check_subtitle_edit(Fields const& fields) {
     return SubtitleEdit{.operation = std::move(operation),
                         .input = fields.text("input").value(),
                         .output = fields.text("output"),
-                        .description = fields.text("description")};
+                        .description = fields.description()};
 }
 
 Read<ParsedAction> check_translate_subtitles(Fields const& fields) {
@@ -295,7 +303,7 @@ Read<ParsedAction> check_translate_subtitles(Fields const& fields) {
                               .source_language = fields.text("source_language"),
                               .input = fields.text("input").value(),
                               .output = fields.text("output"),
-                              .description = fields.text("description")};
+                              .description = fields.description()};
 }
 
 Read<ParsedAction> check_include_companions(Fields const& fields) {

@@ -58,6 +58,13 @@ std::string file_name(std::filesystem::path const& path) {
     return one_line(path_parts::display(path_parts::file_name(path).value_or("")));
 }
 
+// Of a track: whoever made the film may have written a book into it, and every question would carry that.
+std::string title_text(std::string_view written) {
+    constexpr std::size_t longest = 100; // characters
+    auto const kept = text::first_characters(written, longest);
+    return one_line(kept) + (kept.size() < written.size() ? "…" : "");
+}
+
 // A folder of thousands of files must not fill the model's context.
 template <class LineOf>
 void write_bounded(std::string& prompt, std::vector<std::string> const& items, LineOf const& line_of,
@@ -79,7 +86,7 @@ void write_track_list(std::string& prompt, std::vector<std::string> const& track
     write_bounded(
         prompt, tracks,
         [&](std::size_t i) {
-            return fmt::format("    {} track_index={}: {}\n", label, i, one_line(tracks[i]));
+            return fmt::format("    {} track_index={}: {}\n", label, i, title_text(tracks[i]));
         },
         fmt::format(" {} tracks", label));
 }
@@ -214,8 +221,9 @@ void write_tracks(std::string& facts, std::vector<ffmpeg::probe::MediaTrack> con
     if (tracks.empty()) return;
     facts += fmt::format("{} tracks ({}):\n", kind, tracks.size());
     for (auto const& track : tracks)
-        facts += fmt::format("  #{}: {} - {} {}\n", track.index, one_line(track.language.value_or("unknown")),
-                             track.codec.value_or(""), one_line(track.title.value_or("")));
+        facts +=
+            fmt::format("  #{}: {} - {} {}\n", track.index, title_text(track.language.value_or("unknown")),
+                        track.codec.value_or(""), title_text(track.title.value_or("")));
 }
 
 } // namespace

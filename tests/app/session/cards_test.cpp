@@ -302,6 +302,19 @@ TEST_F(Card, ShowsWhatRunsAndCopiesWhatItShows) {
     EXPECT_EQ(card(refused).shown_command(), "ffmpeg -i film.mp4 -t 1[201~ reboot part.mp4");
 }
 
+// Line breaks, many blanks or U+202E could put another command above the one that runs.
+TEST_F(Card, HasATitleThatPassesForNoCommand) {
+    std::string const title = R"(,"description":" A cut\n\u202e            ffmpeg -c copy\u2028safe.mp4 "})";
+    for (auto const* const action :
+         {R"({"action":"ffmpeg","output":"a.mp4","arguments":"-t 1 -c copy")",
+          R"({"action":"edit_segments","mode":"keep","output":"a.mp4","segments":[{"start":"0","end":"1"}])",
+          R"({"action":"assemble","mode":"concat","output":"a.mp4","inputs":["film.mp4","film.mp4"])"}) {
+        auto const id = propose(action + title);
+        EXPECT_EQ(settled(id), "Ready");
+        EXPECT_EQ(card(id).title, "A cut ffmpeg -c copy safe.mp4") << action;
+    }
+}
+
 TEST_F(Card, PreviewsWhatACommandWouldMake) {
     auto const grey = cut("-vf hue=s=0", "grey.mp4");
     settled(grey);

@@ -100,10 +100,13 @@ TEST(SystemPrompt, WarnsOfAPictureThatIsStoredTurned) {
 TEST(SystemPrompt, BoundsLongLists) {
     auto crowded = with_video();
     crowded.pending.assign(45, "a.srt");
-    crowded.audio_tracks = {std::string(3000, 'x'), "second", "third"};
-    EXPECT_THAT(build_system_prompt(crowded),
-                AllOf(HasSubstr("    \"a.srt\"\n    … and 5 more\n- A file the user names"),
-                      HasSubstr("xxx\n    … and 2 more audio tracks\n    subtitle track_index=0")));
+    std::string const book(100'000, 'x');
+    crowded.audio_tracks.assign(45, book);
+    crowded.video->audio_streams[0].title = crowded.video->subtitle_streams[0].language = book;
+    auto const prompt = build_system_prompt(crowded);
+    EXPECT_THAT(prompt, AllOf(HasSubstr("    \"a.srt\"\n    … and 5 more\n- A file the user names"),
+                              HasSubstr("xxx…\n    … and 26 more audio tracks\n    subtitle track_index=0"),
+                              Not(HasSubstr(book.substr(0, 101)))));
 }
 
 // Names come from outside: a name must neither write lines of its own nor an example that the program
