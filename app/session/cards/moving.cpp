@@ -6,6 +6,8 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
+#include "core/ffmpeg/gate/filter_checks.h"
+#include "core/ffmpeg/reading.h"
 #include "core/ffmpeg/run/arguments.h"
 
 #include <algorithm>
@@ -35,21 +37,29 @@ public:
     RenamedFilm(FilmMove const& move, fs::path const& film)
         : move_(move), old_(move.film->path()), film_(film) {}
 
-    void update_file(fs::path& file) const {
-        file = after_move(file, move_.from, move_.to);
-    }                                          // one that exists
-    void update_output(fs::path& file) const { // one that is to be written beside the film
+    // One that exists.
+    void update_file(fs::path& file) const { file = after_move(file, move_.from, move_.to); }
+    // One that is to be written beside the film.
+    void update_output(fs::path& file) const {
         if (path_parts::same(file.parent_path(), old_.parent_path()))
             file = film_.parent_path() / file.filename();
     }
-    void update_name(std::string& written) const { // as a command names a file
+    // As a command names a file.
+    void update_name(std::string& written) const {
         if (written == old_.filename() || path_parts::same(written, old_)) written = film_.filename();
     }
     void update_arguments(std::string& arguments) const {
         auto split = core::ffmpeg::run::split_arguments(arguments);
         if (!split) return;
-        for (std::size_t at = 1; at < split->size(); ++at)
-            if ((*split)[at - 1] == "-i") update_name((*split)[at]);
+        for (std::size_t at = 1; at < split->size(); ++at) {
+            auto& value = (*split)[at];
+            core::ffmpeg::gate::WrittenOption const option{(*split)[at - 1], value};
+            if (option.name == "-i")
+                update_name(value);
+            else if (core::ffmpeg::reading::holds_graph(option)) // which may burn the film's own subtitles in
+                value = core::ffmpeg::gate::with_files_renamed(
+                    value, [this](std::string& name) { update_name(name); });
+        }
         if (auto joined = core::ffmpeg::run::join_arguments(*split); joined) arguments = *std::move(joined);
     }
     void update_command(core::jobs::ProposedCommand& command) const {

@@ -231,6 +231,13 @@ std::expected<ReadFilter, Refusal> check_filter(FilterNode const& node, std::fil
     return check_parameters(*rule, node, video, edits);
 }
 
+std::string with_edits(std::string_view graph, std::vector<Edit> const& edits) {
+    std::string edited(graph);
+    for (auto edit = edits.rbegin(); edit != edits.rend(); ++edit)
+        edited.replace(edit->start, edit->end - edit->start, edit->text);
+    return edited;
+}
+
 std::expected<std::string, Refusal> check_as_written(std::string_view graph,
                                                      std::filesystem::path const& video,
                                                      std::vector<catalog::Entry> const& carried_filters) {
@@ -240,9 +247,7 @@ std::expected<std::string, Refusal> check_as_written(std::string_view graph,
         auto filter = TRY(check_filter(node, video, carried_filters, edits));
         filters.push_back(std::move(filter));
     }
-    std::string edited(graph);
-    for (auto edit = edits.rbegin(); edit != edits.rend(); ++edit)
-        edited.replace(edit->start, edit->end - edit->start, edit->text);
+    auto edited = with_edits(graph, edits);
 
     // A path is only as safe as its escaping: the text that ffmpeg gets must say what was checked.
     auto const again = graph::parse_filtergraph(edited);
@@ -288,6 +293,25 @@ std::expected<std::string, Refusal> check_filter_graph(std::string_view graph,
     if (checked) return checked;
     auto meant = check_as_written(with_name_escaped(graph, video), video, carried_filters);
     return meant ? meant : checked;
+}
+
+std::string with_files_renamed(std::string_view graph, std::function<void(std::string&)> const& rename) {
+    std::vector<Edit> edits;
+    for (auto const& node : graph::parse_filtergraph(graph)) {
+        auto const* const rule = allow::filters::find(node.name);
+        if (rule == nullptr) continue;
+        Keys keys(*rule);
+        for (auto const& parameter : node.params) {
+            auto const key = keys.next(parameter).value_or("");
+            auto const row = std::ranges::find(rule->keys, key, &KeyRule::name);
+            if (row == rule->keys.end() || row->kind != KeyKind::ConfinedFile) continue;
+            auto name = parameter.value;
+            rename(name);
+            if (name != parameter.value)
+                edits.push_back({parameter.start, parameter.end, key + "=" + escaped_path(name)});
+        }
+    }
+    return with_edits(graph, edits);
 }
 
 } // namespace aiselkwin_core::ffmpeg::gate

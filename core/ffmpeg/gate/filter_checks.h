@@ -7,6 +7,7 @@
 
 #include <expected>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,5 +18,8 @@ namespace aiselkwin_core::ffmpeg::gate {
 [[nodiscard]] std::expected<std::string, Refusal>
 check_filter_graph(std::string_view graph, std::filesystem::path const& video,
                    std::vector<catalog::Entry> const& carried_filters);
+
+// The graph once files that its filters open have other names.
+std::string with_files_renamed(std::string_view graph, std::function<void(std::string&)> const& rename);
 
 } // namespace aiselkwin_core::ffmpeg::gate

@@ -231,7 +231,8 @@ TEST_F(Card, GoesWithAFilmThatIsRenamed) {
     auto const plain = cut("-t 1 -c copy", "one.mp4"), named = cut("-i film.mp4 -t 1 -c copy", "two.mp4");
     auto const joined = propose(
         R"({"action":"assemble","mode":"concat","inputs":["film.mp4","film.mp4"],"output":"both.mp4"})");
-    EXPECT_EQ(settled(plain) + settled(named) + settled(joined), "ReadyReadyReady");
+    auto const burnt = cut("-vf subtitles=film.mp4:si=0,drawtext=text=film.mp4", "burnt.mp4");
+    EXPECT_EQ(settled(plain) + settled(named) + settled(joined) + settled(burnt), "ReadyReadyReadyReady");
     fs::rename(folder.path() / "film.mp4", folder.path() / "evening.mp4");
     cards.film_moved(folder.path() / "film.mp4", folder.path() / "evening.mp4");
     player.film = nullptr; // it is opened from there
@@ -242,6 +243,9 @@ TEST_F(Card, GoesWithAFilmThatIsRenamed) {
     for (auto const id : {plain, named, joined})
         EXPECT_THAT(run(id), testing::StartsWith("Done"));
     EXPECT_EQ(card(named).command_line, "ffmpeg -i evening.mp4 -t 1 -c copy two.mp4");
+    EXPECT_EQ(settled(burnt), "Ready");
+    EXPECT_THAT(card(burnt).command_line,
+                HasSubstr("subtitles=filename=evening.mp4:si=0,drawtext=text=film.mp4"));
 }
 
 TEST_F(Card, DoesWhatPeopleAskForMost) {

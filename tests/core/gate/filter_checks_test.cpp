@@ -87,6 +87,20 @@ TEST_F(FilterChecks, WriteFilesSoThatFfmpegReadsTheirExactPath) {
     EXPECT_TRUE(check_filter_graph("subtitles=film.mp4", video, catalogue().filters));
 }
 
+TEST_F(FilterChecks, FollowAFileThatIsRenamed) {
+    auto const renamed = [](std::string_view graph) {
+        return with_files_renamed(graph, [](std::string& name) {
+            if (name == "my film.mp4") name = "L'été.mp4";
+        });
+    };
+    for (auto const* const value : {"'my film.mp4'", "filename='my film.mp4'", R"(my\ film.mp4)"})
+        EXPECT_EQ(renamed(fmt::format("hflip,subtitles={}:si=1,drawtext=text='my film.mp4'", value)),
+                  R"(hflip,subtitles=filename=L\\\'été.mp4:si=1,drawtext=text='my film.mp4')")
+            << value;
+    EXPECT_EQ(renamed("subtitles=my.srt,pan=mono|c0=c0,nofilter=my"),
+              "subtitles=my.srt,pan=mono|c0=c0,nofilter=my");
+}
+
 TEST_F(FilterChecks, FindASubtitleFileWhoseNameHoldsAnApostrophe) {
     auto const path = file("L'été, d'abord.srt", subrip);
     for (auto const* const value : {"L'été, d'abord.srt", "'L'été, d'abord.srt'",
