@@ -310,9 +310,9 @@ void ChatView::keep_open_question() {
     };
     if (running_ && !running_->question.typed.empty()) // else it is the program's own question
         history_.add(question_of(running_->question.typed));
-    if (waiting_ && player_.next)
+    if (waiting_ && waiting_->film)
         for (auto& question : question_of(waiting_->typed))
-            history_.add_for(*player_.next, std::move(question));
+            history_.add_for(*waiting_->film, std::move(question));
 }
 
 void ChatView::start_retry() {

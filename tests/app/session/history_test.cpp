@@ -152,9 +152,13 @@ TEST(History, KeepsAQuestionWhoseFilmTheEndOfTheProgramLeavesUnopened) {
     bench.talk("Who is it?", "A fox.");
     bench.player = {.opening = true, .next = other->path()};
     bench.say("And in this one?");
+    auto const third = bench.film("third.mp4"); // which the user opens instead
+    bench.player.next = third->path();
+    bench.frame();
     bench.close();
     EXPECT_THAT(stored_texts(kept.path(), clip), ElementsAre("Who is it?", "A fox."));
     EXPECT_THAT(stored_texts(kept.path(), other), ElementsAre("And in this one?"));
+    EXPECT_THAT(stored_texts(kept.path(), third), IsEmpty());
 }
 
 TEST(History, GoesOnWithTheFilmThatTheModelOpens) {
