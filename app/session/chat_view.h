@@ -138,6 +138,7 @@ private:
     // What an answer's next action is about: the film that the question was sent with, until the answer opens another.
     struct OpenFilm {
         Film film;
+        bool only_to_play = false; // the model may not learn of it yet
     };
     struct ComingFilm { // they wait for it
         Path film;
@@ -184,7 +185,7 @@ private:
 
     // What an answer does at once: chat_view/actions.cpp
     void carry_out_actions(Wishes& wishes);
-    [[nodiscard]] std::optional<std::string> reason_to_refuse() const;
+    [[nodiscard]] std::optional<std::string> reason_to_refuse(core::chat::ParsedAction const& action) const;
     void refuse(core::chat::ParsedAction const& action, std::string reason);
     void carry_out(core::chat::parser::AcceptedAction action, Wishes& wishes);
     void run_command(core::chat::AppCommand action, std::vector<Path> const& paths, Wishes& wishes);

@@ -9,6 +9,7 @@
 #include "core/base/result.h"
 #include "core/i18n.h"
 #include "core/jobs/checks.h"
+#include "core/safety.h"
 
 #include <algorithm>
 #include <array>
@@ -41,6 +42,18 @@ bool fits_any_film(chat::ParsedAction const& action) {
     return command && !plays(command->command);
 }
 
+// The model learns nothing by it.
+bool only_plays(chat::ParsedAction const& action) {
+    auto const* const command = std::get_if<chat::AppCommand>(&action);
+    return std::holds_alternative<chat::VlcNavigate>(action) || (command && plays(command->command));
+}
+
+bool lacked_video(chat::parser::RejectReason const& reason) {
+    auto const* const path = std::get_if<chat::parser::PathRefused>(&reason);
+    return std::holds_alternative<chat::parser::NoVideo>(reason) ||
+           (path && path->refusal == core::safety::PathRefusal::NoVideo);
+}
+
 // In one folder, also where their links lead.
 bool lie_together(Film const& one, Film const& other) {
     auto const same_folder = [](std::filesystem::path const& a, std::filesystem::path const& b) {
@@ -70,20 +83,25 @@ void ChatView::carry_out_actions(Wishes& wishes) {
         bool const is_about_film = !fits_any_film(proposed.action);
         if (is_about_film && std::holds_alternative<ComingFilm>(answer.subject)) return;
         ++answer.next;
-        if (auto reason = is_about_film ? reason_to_refuse() : std::nullopt)
+        if (auto reason = is_about_film ? reason_to_refuse(proposed.action) : std::nullopt)
             refuse(proposed.action, *std::move(reason));
         else
             carry_out(std::move(proposed), wishes);
     }
-    if (!answer.waiting) end_actions(wishes);
+    bool const awaits_film =
+        std::holds_alternative<ComingFilm>(answer.subject) &&
+        std::ranges::any_of(answer.reply.rejected, lacked_video, &chat::parser::RejectedAction::reason);
+    if (!answer.waiting && !awaits_film) end_actions(wishes);
 }
 
-// None when the next action is about the film that is open.
-std::optional<std::string> ChatView::reason_to_refuse() const {
+// None for an action about the film that is open.
+std::optional<std::string> ChatView::reason_to_refuse(chat::ParsedAction const& action) const {
     if (auto const* const none = std::get_if<NoFilm>(&finished_->subject)) return none->why;
     auto const* const meant = std::get_if<OpenFilm>(&finished_->subject);
-    if (meant && core::player::same_film(meant->film.get(), player_.film.get())) return std::nullopt;
-    return std::string(tr("Card.VideoChanged"));
+    if (!meant || !core::player::same_film(meant->film.get(), player_.film.get()))
+        return std::string(tr("Card.VideoChanged"));
+    if (meant->only_to_play && !only_plays(action)) return std::string(tr("Action.VideoElsewhere"));
+    return std::nullopt;
 }
 
 void ChatView::refuse(chat::ParsedAction const& action, std::string reason) {
@@ -93,16 +111,13 @@ void ChatView::refuse(chat::ParsedAction const& action, std::string reason) {
     ++finished_->refused;
 }
 
-// The model may go on with a film that lies where the question allowed it to look. Of any other it learns nothing
-// before the user writes again.
+// The model may go on with a film that lies where the question allowed it to look. Any other it may only play: it
+// learns nothing of it before the user writes again.
 void ChatView::asked_film_opened(Film const& film) {
     auto const* const awaited = finished_ ? std::get_if<ComingFilm>(&finished_->subject) : nullptr;
     if (!awaited || !path_parts::same(awaited->film, film->path())) return;
     finished_->position.reset();
-    if (lie_together(finished_->asked_about, film))
-        finished_->subject = OpenFilm{film};
-    else
-        finished_->subject = NoFilm{std::string(tr("Action.VideoElsewhere"))};
+    finished_->subject = OpenFilm{film, !lie_together(finished_->asked_about, film)};
 }
 
 void ChatView::asked_film_did_not_open(Path const& film) {
@@ -183,18 +198,22 @@ void ChatView::take_frames() {
         if (finished_->of_capture) {
             logger.info("chat: action capture_frame ignored inside a capture's turn");
             tell_outcome("capture_frame", {.text = "ignored: the frame was already captured for this turn"});
-        } else if (auto reason = reason_to_refuse()) {
+        } else if (auto reason = reason_to_refuse(chat::CaptureFrame{})) {
             tell_outcome("capture_frame", {.text = *std::move(reason)});
         } else {
             start_capture(true, position);
         }
 }
 
-// What was refused is told last.
+// What was refused is told last, and as it is by then: the answer may have opened a video that was missing.
 void ChatView::end_actions(Wishes& wishes) {
     take_frames();
-    for (auto const& refused : finished_->reply.rejected)
-        tell_outcome(refused.action.value_or("?"), {.text = chat::parser::text_of(refused.reason)});
+    for (auto const& refused : finished_->reply.rejected) {
+        auto const by_now =
+            lacked_video(refused.reason) ? reason_to_refuse(chat::CaptureFrame{}) : std::nullopt;
+        tell_outcome(refused.action.value_or("?"),
+                     {.text = by_now.value_or(chat::parser::text_of(refused.reason))});
+    }
     if (finished_->refused > 0)
         wishes.push(wish::Notify{tr_args("Chat.ActionsRefused", {std::to_string(finished_->refused)})});
     finished_.reset();

@@ -121,7 +121,8 @@ TEST(Actions, AreRefusedWhenAnotherFilmIsOpenByThen) {
 TEST(Actions, ThatFollowAnOpenedFilmAreAboutIt) {
     struct {
         std::string asked, opened; // none: it cannot be read
-        std::string_view refused;  // none: they are carried out
+        std::string_view refused;  // none: all are carried out
+        std::string before = "clip.mp4";
     } const cases[] = {
         {"next.mp4", "next.mp4", ""},
         {"clip.mp4", "clip.mp4", ""},
@@ -129,6 +130,7 @@ TEST(Actions, ThatFollowAnOpenedFilmAreAboutIt) {
         {"link.mp4", "link.mp4", "Action.VideoElsewhere"},
         {"next.mp4", "", "Action.VideoDidNotOpen"},
         {"next.mp4", "other.mp4", "Action.VideoDidNotOpen"},
+        {"clip.mp4", "clip.mp4", "Action.VideoElsewhere", ""},
     };
     for (auto const& c : cases) {
         SCOPED_TRACE(c.asked + " " + c.opened);
@@ -141,14 +143,15 @@ TEST(Actions, ThatFollowAnOpenedFilmAreAboutIt) {
             film.storage_key = std::filesystem::canonical(film.path()).native();
             return std::make_shared<core::player::OpenedVideo const>(std::move(film));
         };
-        bench.player.film = film_named("clip.mp4");
-        play(bench, {call("app_command", R"({"command":"open_video","value":")" + c.asked + "\"}"),
+        if (!c.before.empty()) bench.player.film = film_named(c.before);
+        auto const asked = bench.folder.path() / c.asked;
+        play(bench, {call("app_command", R"({"command":"open_video","value":")" + asked.native() + "\"}"),
                      call("app_command", R"({"command":"set_theme","value":"dark"})"),
                      call("ffmpeg", R"({"arguments":"-t 2 -c copy","output":"first.mp4"})"),
                      call("ffmpeg", R"({"arguments":"-t 4 -c copy","output":"second.mp4"})"),
                      call("vlc_navigate", R"({"command":"seek","position":"00:00:03"})")});
         bench.until([&] { return bench.wishes_of<wish::RunCommand>().size() == 2; });
-        bench.player = {.film = {}, .opening = true, .next = bench.folder.path() / c.asked};
+        bench.player = {.film = {}, .opening = true, .next = asked};
         bench.frame();
         EXPECT_THAT(bench.wishes_of<wish::DrivePlayer>(), IsEmpty());
 
@@ -156,16 +159,16 @@ TEST(Actions, ThatFollowAnOpenedFilmAreAboutIt) {
         if (c.opened == c.asked)
             bench.chat.asked_film_opened(film);
         else
-            bench.chat.asked_film_did_not_open(bench.folder.path() / c.asked);
+            bench.chat.asked_film_did_not_open(asked);
         bench.player = {.film = film};
         bench.until_answered();
-        std::size_t const done = c.refused.empty();
-        EXPECT_THAT(bench.wishes_of<wish::DrivePlayer>(), SizeIs(done));
+        std::size_t const done = c.refused.empty(), plays = c.refused != "Action.VideoDidNotOpen";
+        EXPECT_THAT(bench.wishes_of<wish::DrivePlayer>(), SizeIs(plays)); // the model learns nothing by it
         ASSERT_THAT(bench.chat.cards().all(), SizeIs(2 * done));
         for (auto const& card : bench.chat.cards().all())
             EXPECT_EQ(card.film, film);
-        auto const refused = tr_args("Chat.ActionFailed", {"vlc_navigate", tr(c.refused)});
-        EXPECT_EQ(bench.texts().back() == refused, !done) << bench.texts().back();
+        auto const refused = tr_args("Chat.ActionFailed", {"ffmpeg", tr(c.refused)});
+        EXPECT_EQ(std::ranges::count(bench.texts(), refused), done ? 0 : 2);
     }
 }
 
