@@ -24,8 +24,8 @@ using core::i18n::tr_args;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::chat_view"};
 
-CardServices card_services(ChatServices const& services) {
-    return {.choices = services.choices,
+CardServices card_services(ChatServices const& services, OwnProvider const& provider) {
+    return {.choices = [&provider] { return provider.choices(); },
             .means = {.catalogs = services.turns.catalogs},
             .keys = services.turns.keys};
 }
@@ -91,8 +91,8 @@ std::string question_text(std::string_view written, std::size_t images) {
 }
 
 ChatView::ChatView(core::Wake wake, ChatServices services)
-    : services_(std::move(services)), history_(wake, services_.history_folder),
-      cards_(wake, card_services(services_)), wake_(wake), tasks_(std::move(wake)) {}
+    : services_(std::move(services)), provider_(services_.choices), history_(wake, services_.history_folder),
+      cards_(wake, card_services(services_, provider_)), wake_(wake), tasks_(std::move(wake)) {}
 
 // While a preview plays, everything that is told of the film is what held before it.
 void ChatView::follow(PlayerState player) {
@@ -116,6 +116,7 @@ void ChatView::follow(PlayerState player) {
 
 // The film is followed before the turn moves on: what is said belongs to the conversation that is shown.
 void ChatView::take_in(Wishes& wishes) {
+    provider_.follow();
     companions_.follow(player_);
     follow_film();
     tasks_.take_in();
@@ -218,7 +219,7 @@ void ChatView::ask_to_clear(RowId asked_by) {
 void ChatView::answer_clearing(bool clear) {
     auto const asked_by = std::exchange(clearing_asked_by_, std::nullopt);
     if (!asked_by || (clear && clear_conversation())) return;
-    report_action_outcome(*asked_by, "clear_conversation",
+    report_action_outcome(*asked_by, core::chat::ClearConversation::name,
                           {.text = std::string(tr(clear ? "Chat.NotCleared" : "Chat.ClearRefused"))});
 }
 

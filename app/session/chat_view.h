@@ -11,6 +11,7 @@
 #include "app/session/companions.h"
 #include "app/session/composer.h"
 #include "app/session/history.h"
+#include "app/session/own_provider.h"
 #include "app/session/player_state.h"
 #include "app/session/rows.h"
 #include "app/session/search.h"
@@ -212,6 +213,7 @@ private:
     void show_once(RowKind kind, std::string text); // unless it is the last thing that was said
 
     ChatServices services_;
+    OwnProvider provider_;
     PlayerState player_;
 
     Rows rows_;

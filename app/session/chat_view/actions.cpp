@@ -54,6 +54,11 @@ bool lacked_video(chat::parser::RejectReason const& reason) {
            (path && path->refusal == core::safety::PathRefusal::NoVideo);
 }
 
+bool chooses_provider(chat::UiCommand const& command) {
+    return std::holds_alternative<chat::SetProvider>(command) ||
+           std::holds_alternative<chat::SetModel>(command);
+}
+
 // In one folder, also where their links lead.
 bool lie_together(Film const& one, Film const& other) {
     auto const same_folder = [](std::filesystem::path const& a, std::filesystem::path const& b) {
@@ -160,6 +165,7 @@ void ChatView::run_command(chat::AppCommand action, std::vector<Path> const& pat
                 history_.carry_to(*open->path);
                 finished_->subject = ComingFilm{*open->path};
             }
+            if (chooses_provider(command)) provider_.answer_chooses();
             wishes.push(wish::RunCommand{.command = std::move(command), .asked_by = finished_->under});
             return ActionOutcome{.done = true, .text = told_later ? "" : text};
         });

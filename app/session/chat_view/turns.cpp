@@ -107,7 +107,9 @@ bool ChatView::submit(Composer message) {
     if (message.empty()) return false;
     auto const held = hold();
     if (held == Hold::HistoryLoading) show_once(RowKind::Note, std::string(tr("Chat.HistoryLoading")));
-    if (held || !provider_or_reason()) return false;
+    if (held) return false;
+    provider_.user_writes();
+    if (!provider_or_reason()) return false;
     leaves_preview_ = true;
     auto const row =
         rows_.append(RowKind::User, question_text(core::text::trim(message.text), message.images.size()));
@@ -124,7 +126,7 @@ bool ChatView::submit(Composer message) {
 }
 
 std::optional<ProviderChoice> ChatView::provider_or_reason() {
-    auto provider = services_.choices().provider;
+    auto provider = provider_.choices().provider;
     if (!provider)
         show_error_of_choice(std::string(tr("Chat.NoProvider")));
     else if (!provider->model)
@@ -168,7 +170,7 @@ void ChatView::start_turn(Question question) {
                         .prompt =
                             prompt_of(question.player, is_elsewhere ? film->beside : companions_.scan()),
                         .prompt_tail = cards_.created_files_text(),
-                        .speech = services_.choices().speech,
+                        .speech = provider_.choices().speech,
                         .services = services_.turns,
                         .session = session_};
     running_.emplace(RunningTurn{.answer = StreamedAnswer(rows_), .question = std::move(question)});
@@ -254,7 +256,7 @@ void ChatView::show_failure(SessionError const& error) {
     auto const text = chat::session::text_of(error);
     logger.warn("chat: turn failed: {}", text);
     auto const* const failure = std::get_if<providers::ProviderError>(&error);
-    auto const provider = services_.choices().provider;
+    auto const provider = provider_.choices().provider;
     std::string shown =
         tr_args("Chat.Error", {failure ? providers::text_of(*failure, core::i18n::language()) : text});
     if (failure && std::holds_alternative<providers::NoApiKey>(*failure) && provider)

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -163,6 +164,33 @@ TEST(AppChat, TellsTheModelWhatItsCommandsHaveMade) {
     bench.server.answer({.text = {"A second long."}});
     bench.ask("How long is it?");
     EXPECT_THAT(bench.server.requests().back().body, testing::HasSubstr("FILES THE ACTION CARDS CREATED"));
+}
+
+// A text that the model has read may have brought it to choose another provider.
+TEST(AppChat, SendsByItselfOnlyToWhomTheUserChose) {
+    ChatApp bench;
+    bench.settings.provider_models["anthropic"] = bench.settings.provider_models["gemini"] = "model-1";
+    bench.open();
+    auto const look = [&](std::string_view provider) {
+        bench.server.answer(
+            {.calls = {{"call-1", "capture_frame", "{}"},
+                       {"call-2", "app_command",
+                        fmt::format(R"({{"command":"set_provider","value":"{}"}})", provider)}}});
+        bench.server.answer({.text = {"I look."}});
+        bench.server.answer({.text = {"A test card."}});
+        auto const before = bench.server.requests().size();
+        bench.ask("What is there?");
+        bench.until(
+            [&] { return bench.server.requests().size() == before + 3 && !bench.app->chat().hold(); });
+        EXPECT_EQ(bench.app->settings().active_provider, provider);
+    };
+    look("anthropic");
+    look("gemini");
+    std::vector<std::string> asked;
+    for (auto const& request : bench.server.requests())
+        asked.push_back(request.path());
+    std::string const openai = "/chat/completions", anthropic = "/messages";
+    EXPECT_THAT(asked, testing::ElementsAre(openai, openai, openai, anthropic, anthropic, anthropic));
 }
 
 TEST(AppChat, KeepsItsCardsWhenItsFilmIsOpenedAgain) {
