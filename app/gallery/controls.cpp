@@ -42,7 +42,7 @@ void show_chips(Ui& ui, Page&) {
                                           "字幕を翻訳 🎬", "Undo the last action"};
     std::vector<float> widths;
     for (auto const& label : labels)
-        widths.push_back(ui::chat_view::text_width(ui.context(), label));
+        widths.push_back(chip_size(ui.context(), label).width);
     auto const rows = ui::chat_view::wrap_rows(ui.rest().width(), chip_height, 6, 6, widths);
     Rect const block = ui.place({ui.rest().width(), rows.height});
     for (std::size_t i = 0; i < labels.size(); i++) {

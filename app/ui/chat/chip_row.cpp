@@ -23,7 +23,7 @@ bool place_in_rows(gui::Context& context, std::vector<Chip>& chips, Rect room) {
     constexpr float gap = 6;
     std::vector<float> widths;
     for (Chip const& chip : chips)
-        widths.push_back(chat_view::text_width(context, chip.label));
+        widths.push_back(widgets::chip_size(context, chip.label).width);
     auto const rows = chat_view::wrap_rows(room.width(), widgets::chip_height, gap, gap, widths);
     if (rows.height > room.height()) return false;
     for (std::size_t i = 0; i < chips.size(); i++)

@@ -1,7 +1,5 @@
 #include "app/ui/look/wrapped_rows.h"
 
-#include "app/ui/look/chip.h"
-
 namespace AiSelkwin::ui::chat_view {
 
 WrappedRows wrap_rows(float max_width, float row_height, float gap, float row_gap,
@@ -15,10 +13,6 @@ WrappedRows wrap_rows(float max_width, float row_height, float gap, float row_ga
         next.x += width + gap;
     }
     return rows;
-}
-
-float text_width(gui::Context& context, std::string_view label) {
-    return widgets::chip_size(context, label).width;
 }
 
 } // namespace AiSelkwin::ui::chat_view

@@ -3,10 +3,9 @@
 // Items of known widths in rows that wrap, as words do: the chips above the composer, the buttons of a card.
 // It draws nothing, so a view knows how much room the rows need before it shows them.
 
-#include "app/gui/context.h"
+#include "app/gui/geometry.h"
 
 #include <span>
-#include <string_view>
 #include <vector>
 
 namespace AiSelkwin::ui::chat_view {
@@ -18,7 +17,5 @@ struct WrappedRows {
 // An item wider than `max_width` has a row of its own and reaches beyond it.
 WrappedRows wrap_rows(float max_width, float row_height, float gap, float row_gap,
                       std::span<float const> widths);
-
-float text_width(gui::Context&, std::string_view label); // of a chip
 
 } // namespace AiSelkwin::ui::chat_view

@@ -33,8 +33,7 @@ TEST(Chip, TakesTheRoomThatWasMeasuredForIt) {
     std::vector<std::string> const labels{"", "Couper", "字幕を翻訳 🎬"};
     Screen screen([&](gui::Ui& ui) {
         for (auto const& label : labels)
-            EXPECT_EQ(widgets::chip(ui, label).rect.size(),
-                      (gui::Size{chat_view::text_width(ui.context(), label), 28}));
+            EXPECT_EQ(widgets::chip(ui, label).rect.size(), widgets::chip_size(ui.context(), label));
     });
-    EXPECT_EQ(screen.control("").rect.width(), 24);
+    EXPECT_EQ(screen.control("").rect.size(), (gui::Size{24, 28}));
 }
