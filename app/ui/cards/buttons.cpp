@@ -47,9 +47,9 @@ public:
             add(Deed::FetchModel, "Transcribe.DownloadModel", ButtonKind::Primary);
         if (card.in<phase::NobodyListens>())
             add(Deed::ChooseListener, "Chat.OpenProviderSettings", ButtonKind::Primary);
-        if (command_) add_changes();
-        if (can_cancel()) add(Deed::Cancel, "Card.Cancel");
         if (command_) add_uses();
+        if (can_cancel()) add(Deed::Cancel, "Card.Cancel");
+        if (command_ && can_be_kept()) add(Deed::SavePreset, "Card.SavePreset");
     }
     std::vector<CardButton> buttons;
 
@@ -91,13 +91,17 @@ private:
         add(Deed::Run, fits ? "Card.Run" : "Card.RunAnyway", ButtonKind::Primary);
     }
 
-    void add_changes() {
+    // Of the command, as it stands.
+    void add_uses() {
         auto const* const ready = card_.in<phase::Ready>();
+        auto const* const refused = card_.in<phase::Refused>();
         if (ready && !ready->preview.under_way() && !card_.film->media.duration.is_zero() &&
             makes_what_plays())
             add(Deed::Preview, "Card.Preview");
-        if (ready || card_.in<phase::Refused>() || card_.in<phase::Failed>() || card_.in<phase::Dismissed>())
+        if (ready || refused || card_.in<phase::Failed>() || card_.in<phase::Dismissed>())
             add(Deed::Edit, "Card.Edit");
+        add(Deed::Copy, "Card.Copy");
+        if (ready || (refused && refused->outside_folders)) add(Deed::SaveElsewhere, "Card.SaveElsewhere");
     }
 
     // Five seconds of a still picture would be gone at once.
@@ -105,13 +109,9 @@ private:
         return !core::ffmpeg::gate::is_image_extension(command_->checked->command.output.native());
     }
 
-    // Of the command, as it stands.
-    void add_uses() {
+    [[nodiscard]] bool can_be_kept() const {
         auto const* const ready = card_.in<phase::Ready>();
-        auto const* const refused = card_.in<phase::Refused>();
-        add(Deed::Copy, "Card.Copy");
-        if (ready || (refused && refused->outside_folders)) add(Deed::SaveElsewhere, "Card.SaveElsewhere");
-        if ((ready && !ready->question) || card_.in<phase::Done>()) add(Deed::SavePreset, "Card.SavePreset");
+        return (ready && !ready->question) || card_.in<phase::Done>();
     }
 
     [[nodiscard]] bool can_cancel() const {

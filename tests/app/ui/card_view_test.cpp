@@ -116,6 +116,11 @@ TEST(CardView, AsksBeforeItReplacesAFileAndHandsTheCommandOn) {
     bench.cut("-c copy -metadata title=a*b", "old.mp4");
     EXPECT_TRUE(bench.shows(tr_args("Card.Exists", {"old.mp4"})));
     EXPECT_TRUE(bench.enabled(tr("Card.Replace")));
+    std::vector<std::string> buttons;
+    for (auto const& control : bench.context.last().controls)
+        if (control.access.role == gui::Role::Button) buttons.push_back(control.access.name);
+    EXPECT_THAT(buttons, testing::ElementsAre(tr("Card.Replace"), tr("Card.Preview"), tr("Card.Edit"),
+                                              tr("Card.Copy"), tr("Card.SaveElsewhere"), tr("Card.Cancel")));
     bench.click(tr("Card.Copy"));
     ASSERT_TRUE(bench.asked<gui::SetClipboard>());
     EXPECT_THAT(std::get<gui::SetClipboard>(bench.requests.back()).text, testing::HasSubstr("'title=a*b'"));
@@ -136,12 +141,13 @@ TEST(CardView, TakesADoubleClickOnRunAsOneClick) {
     click();
     bench.until([&] { return bench.card().state() == CardState::Running; });
     bench.frame();
-    ASSERT_EQ(bench.context.last().under(run)->access.name, tr("Card.Cancel"));
+    ASSERT_EQ(bench.context.last().under(run)->access.name, tr("Card.Copy"));
     click();
-    bench.frame();
-    EXPECT_EQ(bench.card().state(), CardState::Running);
+    EXPECT_FALSE(bench.asked<gui::SetClipboard>());
     bench.window.double_click_time = {};
     click();
+    EXPECT_TRUE(bench.asked<gui::SetClipboard>());
+    bench.click(tr("Card.Cancel"));
     bench.until([&] { return bench.card().state() == CardState::Dismissed; });
     EXPECT_TRUE(bench.shows(tr("Card.Stopped")));
 }
