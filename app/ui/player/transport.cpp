@@ -234,6 +234,7 @@ TransportLayout transport_geometry(float width, float time_width, std::size_t au
     } else {
         rows.height += row_pitch;
         rows.menus_own_row = true;
+        rows.volume_width = std::clamp(beside_buttons + block_gap, least_volume, rows.volume_width);
         rows.menu_width = std::min(each(width), wanted_menu);
     }
     if (rows.height <= room) return rows;

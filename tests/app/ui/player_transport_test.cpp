@@ -86,6 +86,17 @@ TEST(PlayerTransport, TakesAsManyRowsAsItsWidthAsksFor) {
     EXPECT_EQ(transport_geometry(600, 47, 2, 40).height, 34) << "there is no room for more";
 }
 
+TEST(PlayerTransport, KeepsItsControlsApartInTheNarrowestPlayer) {
+    BarScreen bar;
+    for (float const width : {284.f, 300.f, 340.f}) {
+        bar.screen.size.width = width;
+        bar.screen.frame();
+        auto const& forward = bar.screen.control(tr("Player.Forward")).rect;
+        auto const& mute = bar.screen.control(tr("Player.Mute")).rect;
+        EXPECT_GE(mute.left - forward.right, 14) << width;
+    }
+}
+
 TEST(PlayerTransport, GivesTheMenusTheRoomOfTheirTextsWhereTheBarHasIt) {
     auto const menu_width = [](float width) { return transport_geometry(width, 47, 1, 100, 170).menu_width; };
     EXPECT_EQ(menu_width(900), 130);
