@@ -184,12 +184,13 @@ void Message::tell(gui::Ui const& row, Rect bubble) {
                   {.role = role, .name = std::move(text)});
 }
 
-Rect Message::mark_words(gui::Ui const& row, Point item) const {
-    if (items_[words_->item].is_block) item = item + Point{block_margin, title_height};
-    Rect const line = Rect::at(item, {1, 1});
+Rect Message::mark_words(gui::Ui const& row, Point text) const {
+    // The ground of one's own messages is as blue as the ring.
+    bool const on_brand = kind_ == RowKind::User && !items_[words_->item].is_block;
+    Colour const colour = on_brand ? gui::black : theme::palette_for(row.context()).focus_ring;
     for (Rect const& mark : words_->marks)
-        row.painter().fill(mark.moved(item).grown(1), 3, theme::palette_for(row.context()).focus_ring * 0.3f);
-    return words_->marks.empty() ? line : words_->marks.front().moved(item);
+        row.painter().fill(mark.moved(text).grown(1), 3, colour * 0.3f);
+    return words_->marks.empty() ? Rect::at(text, {1, 1}) : words_->marks.front().moved(text);
 }
 
 std::optional<Rect> Message::show(gui::Ui const& row, bool marks_words) {
@@ -208,13 +209,14 @@ std::optional<Rect> Message::show(gui::Ui const& row, bool marks_words) {
     Point next = bubble.corner() + Point{across, down};
     for (std::size_t i = 0; i < items_.size(); i++) {
         Item& item = items_[i];
-        if (item.is_block)
-            show_block(row, Rect::at(next, {width_, item.height()}), item, i);
-        else if (visible)
-            item.text.paint(painter, next, look.ink);
-        if (marks_words && words_ && words_->item == i && (!item.is_block || item.open))
-            words = mark_words(row, next);
-        next.y += item.height() + gap;
+        Rect const place = Rect::at(next, {width_, item.height()});
+        next.y = place.bottom + gap;
+        bool const shows_text = !item.is_block || item.open;
+        if (item.is_block) show_block(row, place, item, i);
+        if (!shows_text) continue;
+        Point const text = place.corner() + (item.is_block ? Point{block_margin, title_height} : Point{});
+        if (marks_words && words_ && words_->item == i) words = mark_words(row, text); // under the letters
+        if (visible) item.text.paint(painter, text, item.is_block ? palette.ink_1 : look.ink);
     }
     if (kind_ == RowKind::Answer)
         show_copy_button(row, Rect::at({bubble.right - across - copy_side, bubble.bottom - down - copy_side},
@@ -239,7 +241,6 @@ void Message::show_block(gui::Ui const& row, Rect place, Item& item, std::size_t
         paint_triangle(painter, {head.left + 12, head.centre().y}, item.open, palette.ink_2);
         auto const label = row.layout(title, block_title, {.width = head.width() - 30, .rows = 1});
         painter.text({head.left + 22, head.centre().y - label.height() / 2}, label, palette.ink_2);
-        if (item.open) item.text.paint(painter, {place.left + block_margin, head.bottom}, palette.ink_1);
         if (response.focused) widgets::paint_focus_ring(row, place, 8);
     }
     if (!response.clicked) return;

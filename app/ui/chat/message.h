@@ -49,7 +49,7 @@ private:
     void measure();
     [[nodiscard]] std::string text_beside_blocks() const;
     void tell(gui::Ui const& row, gui::Rect bubble);
-    gui::Rect mark_words(gui::Ui const& row, gui::Point item) const;
+    gui::Rect mark_words(gui::Ui const& row, gui::Point text) const; // where that begins
     void show_block(gui::Ui const& row, gui::Rect place, Item& item, std::size_t index);
     void show_copy_button(gui::Ui const& row, gui::Rect place);
 

@@ -271,6 +271,23 @@ TEST(ChatPanel, ShowsTheLineThatASearchHasFound) {
     bench.until([&] { return in_view("a thimble"); });
 }
 
+TEST(ChatPanel, MarksWhatWasFoundUnderItsLetters) {
+    Bench bench;
+    bench.server.answer({.text = {"Yes."}});
+    bench.say("the needle");
+    bench.key(Key::F, {.ctrl = true});
+    bench.frame();
+    bench.type("needle");
+    auto const& palette = theme::palette_for(bench.context);
+    auto const& painted = bench.context.state().canvas.layers.at(0).vertices;
+    auto const is_mark = [&](auto const& vertex) { return vertex.colour == gui::black * 0.3f; };
+    bench.until([&] { return std::ranges::any_of(painted, is_mark); });
+    auto const mark = std::ranges::find_if(painted, is_mark);
+    auto const letter = std::ranges::find(painted, palette.on_brand, &gui::Vertex::colour);
+    ASSERT_NE(letter, painted.end());
+    EXPECT_LT(mark - painted.begin(), letter - painted.begin());
+}
+
 TEST(ChatPanel, ReadsAnAnswerOutWhenItIsComplete) {
     Bench bench;
     auto const read_out = [&](std::string_view text) {
