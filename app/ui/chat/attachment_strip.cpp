@@ -21,18 +21,18 @@ using gui::Point;
 using gui::Rect;
 using gui::Ui;
 
-constexpr float side = 56;
+constexpr float usual_side = 56;
 constexpr float gap = 8;
 constexpr std::size_t most_rows = 2; // in view
 constexpr float corner = 8;
 
-std::size_t in_a_row(float width) {
+std::size_t in_a_row(float width, float side) {
     return static_cast<std::size_t>(std::max((width + gap) / (side + gap), 1.f));
 }
-std::size_t rows_of(std::size_t images, float width) {
-    return (images + in_a_row(width) - 1) / in_a_row(width);
+std::size_t rows_of(std::size_t images, float width, float side) {
+    return (images + in_a_row(width, side) - 1) / in_a_row(width, side);
 }
-float height_of(std::size_t rows) {
+float height_of(std::size_t rows, float side) {
     return rows == 0 ? 0 : static_cast<float>(rows) * (side + gap) - gap;
 }
 
@@ -71,15 +71,16 @@ bool show_remove_button(Ui const& panel, Rect tile, std::uint64_t id) {
 } // namespace
 
 float AttachmentStrip::height(std::size_t images, float width) {
-    return height_of(std::min(rows_of(images, width), most_rows));
+    return height_of(std::min(rows_of(images, width, usual_side), most_rows), usual_side);
 }
 
 void AttachmentStrip::show(Ui const& panel, Rect place, std::vector<session::ComposerImage>& images) {
     std::optional<std::uint64_t> removed;
-    float const content = height_of(rows_of(images.size(), place.width()));
+    float const side = std::min(usual_side, place.height());
+    float const content = height_of(rows_of(images.size(), place.width(), side), side);
     panel.scroll(
         "attachments", place, {.content = content, .stick_to_end = true}, [&](Ui& strip, gui::Visible) {
-            std::size_t const columns = in_a_row(place.width());
+            std::size_t const columns = in_a_row(place.width(), side);
             for (std::size_t i = 0; i < images.size(); ++i) {
                 gui::Point const at{static_cast<float>(i % columns), static_cast<float>(i / columns)};
                 Rect const tile =

@@ -1,7 +1,7 @@
 #pragma once
 
 // The pictures that go with the message being written, each with a button that takes it away. What two rows
-// don't hold is scrolled.
+// don't hold is scrolled. In a strip that is lower than one row they are smaller.
 
 #include "app/gui/ui.h"
 #include "app/session/composer.h"
@@ -15,6 +15,7 @@ namespace AiSelkwin::ui::chat {
 
 class AttachmentStrip {
 public:
+    static constexpr float least_height = 32;
     static float height(std::size_t images, float width);
     void show(gui::Ui const& panel, gui::Rect place, std::vector<session::ComposerImage>& images);
 

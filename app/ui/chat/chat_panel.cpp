@@ -35,6 +35,27 @@ Rect take_bottom(Rect& rest, float height) {
     return strip;
 }
 
+struct Below {
+    Rect composer, jobs, images; // from the bottom up; empty: there are none
+};
+// In a low window the conversation keeps its least height: the works give way first, then the pictures, then the
+// composer's lines.
+Below place_below_conversation(gui::Context& context, ChatView const& chat, Rect& rest) {
+    constexpr float most_jobs = 0.4f; // of the room: the conversation stays in view
+    float const jobs = std::min(job_rows_height(chat.cards()), most_jobs * rest.height());
+    float const images = AttachmentStrip::height(chat.composer.images.size(), rest.width());
+    float const least_images = std::min(images, AttachmentStrip::least_height);
+
+    float spare = rest.height() - least_conversation - gap - (images > 0 ? least_images + gap : 0);
+    float const lines = composer_height(context, chat, rest.width(), spare);
+    spare = std::max(spare - lines, 0.f);
+    float const images_height = std::min(images, least_images + spare);
+    spare -= images_height - least_images + gap;
+    float const jobs_height = spare < least_job_rows ? 0 : std::min(jobs, spare);
+    auto const take = [&](float height) { return height > 0 ? take_bottom(rest, height) : Rect{}; };
+    return {.composer = take(lines), .jobs = take(jobs_height), .images = take(images_height)};
+}
+
 float show_title(Ui const& panel) {
     auto const title = panel.layout(tr("Chat.Title"), gui::strong(15));
     panel.painter().text(panel.rect().corner(), title, theme::palette_for(panel.context()).ink_1);
@@ -56,12 +77,7 @@ void ChatPanel::show(Ui const& card, ChatView& chat, session::Wishes& wishes,
         show_search(panel, Rect::at(rest.corner(), {rest.width(), height}), chat);
         rest.top += height + around_search;
     }
-    Rect const composer = take_bottom(rest, composer_height(panel.context(), chat, rest.width()));
-    constexpr float most = 0.4f; // of the room: the conversation stays in view
-    float const jobs_height = std::min(job_rows_height(chat.cards()), most * rest.height());
-    Rect const jobs = jobs_height > 0 ? take_bottom(rest, jobs_height) : Rect{};
-    float const images_height = AttachmentStrip::height(chat.composer.images.size(), rest.width());
-    Rect const images = images_height > 0 ? take_bottom(rest, images_height) : Rect{};
+    auto const [composer, jobs, images] = place_below_conversation(panel.context(), chat, rest);
     Rect room_for_chips = rest;
     if (!chat.rows().empty()) room_for_chips.top += least_conversation;
     auto const chips = place_chips(panel.context(), chat, ready_texts, room_for_chips);

@@ -7,6 +7,7 @@
 #include "core/i18n.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <string>
 #include <string_view>
@@ -106,14 +107,16 @@ void show_buttons(Ui const& panel, Rect composer, ChatView& chat, gui::Id field)
 
 } // namespace
 
-float composer_height(gui::Context& context, ChatView const& chat, float width) {
+float composer_height(gui::Context& context, ChatView const& chat, float width, float room) {
     constexpr float two_rows = 68;
     constexpr std::size_t enough = 2000; // bytes, for five rows
     auto const options = field_options();
     auto const beginning = aiselkwin_core::text::first_bytes(chat.composer.text, enough);
     int const rows = gui::rows_in_edit(context, width - room_for_buttons(chat), beginning, options);
     float const row_height = context.layout("Ag", options.style).height();
-    return two_rows + static_cast<float>(std::clamp(rows, 2, 5) - 2) * row_height;
+    float const further =
+        std::min(static_cast<float>(std::clamp(rows, 2, 5) - 2), (room - two_rows) / row_height);
+    return two_rows + std::floor(std::max(further, 0.f)) * row_height;
 }
 
 gui::Id show_composer(Ui const& panel, Rect place, ChatView& chat) {

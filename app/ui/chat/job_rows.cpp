@@ -21,7 +21,7 @@ using gui::Rect;
 
 constexpr float row_height = 34;
 constexpr float gap = 6;
-constexpr float margin = 12;
+constexpr float margin = 12, least_margin = 3;
 
 std::string state_of(jobs::JobState const& state) {
     auto const* const running = std::get_if<jobs::job_state::Running>(&state);
@@ -65,13 +65,17 @@ void show_job_rows(gui::Ui const& panel, Rect place, session::Cards& cards) {
     panel.painter().fill(place, 12, palette.panel_raised);
     panel.painter().stroke(place, 12, 1, palette.line);
     std::optional<jobs::JobId> cancelled;
-    panel.scroll("jobs", place, {.content = job_rows_height(cards)}, [&](gui::Ui& block, gui::Visible) {
-        Rect row = block.rect().shrunk(margin);
-        row.bottom = row.top + row_height;
+    float const height = std::min(row_height, place.height() - 2 * least_margin);
+    float const inset = std::clamp((place.height() - height) / 2, least_margin, margin);
+    auto const count = static_cast<float>(cards.queue().jobs().size());
+    float const content = count * (height + gap) - gap + 2 * inset;
+    panel.scroll("jobs", place, {.content = content}, [&](gui::Ui& block, gui::Visible) {
+        Rect row = block.rect().without(gui::Insets::sides(margin, inset));
+        row.bottom = row.top + height;
         for (auto const& entry : cards.queue().jobs()) { // the running one first
             if (block.painter().shows(row) && show_row(block, row, entry, cards.queue().state(entry.id)))
                 cancelled = entry.id;
-            row = row.moved({0, row_height + gap});
+            row = row.moved({0, height + gap});
         }
     });
     if (!cancelled) return;

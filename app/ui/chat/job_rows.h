@@ -8,6 +8,7 @@
 
 namespace AiSelkwin::ui::chat {
 
+constexpr float least_job_rows = 30;                // high: one that is lower than usual
 float job_rows_height(session::Cards const& cards); // 0 without a job
 void show_job_rows(gui::Ui const& panel, gui::Rect place, session::Cards& cards);
 

@@ -166,6 +166,46 @@ TEST(ChatPanel, ShowsRunAndThenTheResultAndStandsStillBetweenThem) {
     }
 }
 
+// As on a small laptop whose texts are enlarged.
+TEST(ChatPanel, KeepsTheConversationInALowWindow) {
+    Bench bench;
+    bench.size = {344, 336};
+    aiselkwin_tests::TemporaryFolder const folder;
+    bench.open_film(folder.path());
+    auto const& cards = bench.chat.cards();
+    auto const propose = [&](std::string const& arguments, std::string const& title) {
+        bench.server.answer({.text = {R"(```json
+{"action": "ffmpeg", "output": "out.mp4", "arguments": ")" +
+                                      arguments + R"(", "description": ")" + title + "\"}\n```"}});
+        bench.say(title);
+        bench.until([&] {
+            return !cards.all().empty() && cards.all().back().title == title &&
+                   cards.all().back().state() == session::CardState::Ready;
+        });
+        return cards.all().back().id;
+    };
+    auto const large = propose("-vf scale=3840:2160 -preset veryslow", "Large");
+    bench.chat.cards().run(large);
+    propose("-t 1", "Short");
+    bench.chat.composer.images.push_back(session::composer_image({"image/webp", "…"}));
+    auto const in_view = [&](std::string_view name) {
+        auto const* const control = bench.context.last().named(name);
+        return control && control->clip.contains(control->rect.corner()) &&
+               control->clip.contains({control->rect.right, control->rect.bottom});
+    };
+    auto const top = [&](std::string_view name) { return bench.context.last().named(name)->rect.top; };
+    auto const job = tr_args("Jobs.CancelOne", {"Large"});
+    bench.until(
+        [&] { return in_view(tr("Card.Run")) && in_view(tr("Chat.RemoveAttachment")) && in_view(job); });
+    bench.type("1\n2\n3\n4\n5\n6");
+    bench.until([&] { return in_view(tr("Card.Run")) && !in_view(job); });
+    EXPECT_GT(top(tr("Chat.RemoveAttachment")) - top(tr("Chat.Title")), 110)
+        << "the conversation is above it";
+    EXPECT_GT(top(tr("Chat.Watermark")), top(tr("Chat.RemoveAttachment")));
+    bench.chat.cards().cancel(large);
+    bench.until([&] { return cards.queue().jobs().empty(); });
+}
+
 // A work takes a while to end, and its buttons stay as long.
 TEST(ChatPanel, WritesWhatIsTypedRightAfterAWorkWasCancelled) {
     for (std::string const& button : {std::string(tr("Card.Cancel")), tr_args("Jobs.CancelOne", {"Large"})}) {
