@@ -123,7 +123,8 @@ private:
         bool const moved = std::exchange(editor_.followed, caret) != caret || response_.gained_focus;
         if (auto const wheel = state_.wheel.find(response_.id); wheel != state_.wheel.end()) {
             editor_.scrolled.y += wheel->second;
-        } else if (response_.focused && moved) {
+        } else if (response_.focused && (moved || response_.changed)) {
+            ui_.reveal(rect_); // the wheel may have carried the whole field away
             auto const follow = [](float scrolled, float first, float last) {
                 // The caret's beginning matters more than its end.
                 return std::min(std::max(scrolled, last), first);

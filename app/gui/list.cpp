@@ -133,8 +133,12 @@ private:
             outcome_.end = std::min(options_.rows, row_at(visible.top) + count);
             outcome_.first = outcome_.end - std::min(outcome_.end, count);
             Ui const rows = content.part_of(outcome_.response);
+            auto const show_at = [&](std::size_t i) { show_row(rows, i, row(i), show); };
+            auto const& typed = options_.typed;
+            if (typed && *typed < outcome_.first) show_at(*typed);
             for (std::size_t i = outcome_.first; i < outcome_.end; i++)
-                show_row(rows, i, row(i), show);
+                show_at(i);
+            if (typed && *typed >= outcome_.end) show_at(*typed);
         });
     }
 

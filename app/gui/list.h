@@ -33,6 +33,7 @@ struct ListOptions {
     // frame: the list scrolls to it when it changes.
     std::optional<std::size_t> place{};
     std::optional<std::size_t> reveal{}; // scrolls to this row, whoever stands where
+    std::optional<std::size_t> typed{};  // in this row stands a field: it is made also out of view
 };
 
 // What the list asks of a row before it shows it.

@@ -90,7 +90,6 @@ private:
     void show_rename(gui::Ui& area);
     void show_menu(gui::Ui const& area, gui::Response const& response, Row const& row);
     void take_drops(gui::Ui const& ui, gui::Rect area);
-    [[nodiscard]] bool renaming_is_left(gui::Context const& context, gui::ListOutcome const& list);
     void select(gui::RowsSelected const& rows);
     void open(Row const& row);
 
@@ -112,7 +111,6 @@ private:
         std::string name;
         std::size_t stem; // bytes of the name before its extension: what people mostly want to replace
         gui::Id field{};  // once it is shown
-        bool wants_keyboard = true;
         enum class End : std::uint8_t { None, Given, Dropped } end = End::None;
     };
     std::optional<Renaming> renaming_;

@@ -257,16 +257,19 @@ TEST(Files, KeepsAHalfTypedNameThatIsScrolledOutOfView) {
     auto const middle = browser.at("film 05.mp4");
     auto const scroll_away = [&] {
         browser.frame({gui::Scrolled{middle, {0, -1000}}});
-        browser.until([&] { return browser.shows("film 35.mp4") && !browser.context.typing(); });
+        browser.until([&] { return browser.shows("film 35.mp4"); });
+    };
+    auto const in_view = [&](std::string_view name) {
+        auto const* const field = browser.context.focused_control();
+        return field && field->access.value == name && field->clip.contains(field->rect.centre());
     };
     browser.click_row("a.mp4");
     browser.key(Key::F2);
     browser.type("ne");
     scroll_away();
-    browser.frame({gui::Scrolled{middle, {0, 5000}}});
-    browser.until([&] { return browser.context.typing(); });
+    EXPECT_FALSE(in_view("ne.mp4"));
     browser.type("w");
-    browser.until([&] { return browser.shows("new.mp4"); });
+    browser.until([&] { return in_view("new.mp4"); });
 
     scroll_away();
     browser.click_row("film 30.mp4"); // the user has turned to something else

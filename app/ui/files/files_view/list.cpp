@@ -99,8 +99,9 @@ void FilesView::show_list(Ui const& ui, Rect area) {
         selection_.add(choice->path);
         start(choice->action, context);
     }
+    // The name that is being typed goes with the keyboard.
     if (renaming_ && renaming_->end == Renaming::End::None && renaming_->field &&
-        renaming_is_left(context, list))
+        context.focused() != renaming_->field)
         renaming_.reset();
     if (renaming_ && renaming_->end != Renaming::End::None) {
         auto const done = *std::exchange(renaming_, std::nullopt);
@@ -111,24 +112,15 @@ void FilesView::show_list(Ui const& ui, Rect area) {
     }
 }
 
-// The name that is being typed goes with the keyboard. Scrolled out of view it loses that too, but waits for its row
-// to come back, for as long as nothing else is given the keyboard.
-bool FilesView::renaming_is_left(gui::Context const& context, gui::ListOutcome const& list) {
-    auto const row = row_of(&renaming_->path);
-    if (!row) return true;
-    bool const in_view = *row >= list.first && *row < list.end;
-    if (!in_view) renaming_->wants_keyboard = true;
-    return context.focused() != renaming_->field && (in_view || context.focused());
-}
-
 gui::ListOutcome FilesView::show_rows(Ui const& ui, Rect area) {
-    auto const to_rename = renaming_ && !renaming_->field ? row_of(&renaming_->path) : std::nullopt;
+    auto const renamed = renaming_ ? row_of(&renaming_->path) : std::nullopt;
     gui::ListOptions const options{.name = std::string(tr("Nav.FileBrowser")),
                                    .rows = rows_.size(),
                                    .pitch = row_height,
                                    .several = true,
                                    .place = std::exchange(place_, std::nullopt),
-                                   .reveal = to_rename};
+                                   .reveal = renaming_ && !renaming_->field ? renamed : std::nullopt,
+                                   .typed = renamed};
     return gui::list(
         ui, area, folder_->native(), options,
         [this](std::size_t i) {
@@ -159,10 +151,7 @@ void FilesView::show_rename(Ui& area) {
     }
     auto const response =
         widgets::text_field(field, renaming_->name, tr("FileBrowser.Rename"), "name", renaming_->stem);
-    bool const is_new = !std::exchange(renaming_->field, response.id);
-    if (!std::exchange(renaming_->wants_keyboard, false)) return;
-    if (!is_new) renaming_->stem = 0; // what was typed is not to be replaced
-    area.context().focus(response.id);
+    if (!std::exchange(renaming_->field, response.id)) area.context().focus(response.id);
 }
 
 void FilesView::show_menu(Ui const& area, gui::Response const& response, Row const& row) {
