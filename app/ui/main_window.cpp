@@ -301,7 +301,7 @@ MainLayout MainWindow::show(gui::Ui const& window, PlayerView& player, SideViews
     take_shortcuts(window, player, side);
     if (show_title(window, layout.title) && side.open_settings) side.open_settings();
     gui::Ui playing = card(window, layout.player, "player");
-    player.show(playing);
+    player.show(playing, side.composer);
     if (side.browser) show_browser(window, layout, wanted.browser == Folded, side);
     if (side.chat) {
         if (auto const width = split_handle(window, layout.chat_handle, layout.chat, tr("Nav.ChatWidth")))

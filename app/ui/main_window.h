@@ -19,6 +19,7 @@ enum class FoldWish : std::uint8_t { Stay, Fold };
 struct SideViews {
     session::Ffmpeg::Presence ffmpeg{}; // named in the footer
     std::function<void(gui::Ui&)> chat{};
+    gui::Id composer{}; // in the chat
     std::function<FoldWish(gui::Ui&)> browser{};
     std::function<void()> refresh_folder{}; // F5
     std::function<void()> open_settings{};

@@ -34,6 +34,7 @@ void App::handle_dropped_files(gui::Ui& window) {
     auto const loaded = player_.video();
     bool const has_picture = film && core::ffmpeg::probe::display_size(film->media).width > 0;
     DropSort sort = sort_dropped(paths, loaded, has_picture);
+    if (!sort.images.empty()) chat_panel_.go_to_composer(); // the question about them comes next
     chat_.attach_pictures(sort.images);
     if (auto const owner = sort.to_open ? sort.to_open : loaded)
         std::ranges::copy_if(sort.companions, std::back_inserter(sort.refused), [&](Path const& file) {

@@ -9,6 +9,7 @@ void App::show_main_page(gui::Ui& window) {
     ui::SideViews const side{
         .ffmpeg = ffmpeg_.presence(),
         .chat = [&](gui::Ui& card) { chat_panel_.show(card, chat_, wishes_, ready_texts()); },
+        .composer = chat_panel_.composer(),
         .browser =
             [&](gui::Ui& card) {
                 over_files = context_.pointer() && card.rect().contains(*context_.pointer());

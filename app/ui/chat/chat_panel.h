@@ -21,6 +21,7 @@ public:
     void show(gui::Ui const& card, session::ChatView& chat, session::Wishes& wishes,
               std::span<ReadyText const> ready_texts = {});
     void go_to_composer() { focus_composer_ = true; } // the keyboard, once the panel is shown
+    [[nodiscard]] gui::Id composer() const { return composer_field_; }
     // In the window's footer. A click brings the batch into view.
     void show_batch_progress(gui::Ui const& footer, gui::Rect place, session::ChatView const& chat);
 

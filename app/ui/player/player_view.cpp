@@ -153,9 +153,9 @@ void PlayerView::look_for_file() {
         });
 }
 
-void PlayerView::show(Ui& ui) {
+void PlayerView::show(Ui& ui, gui::Id composer) {
     if (std::exchange(area_, ui.rect()) != ui.rect()) ui.context().repaint(); // for pictures of another size
-    if (comparison_) return show_comparison(ui);
+    if (comparison_) return show_comparison(ui, composer);
     bool const has_bar = loaded_ && !notice_;
     auto const [panel, bar] =
         has_bar ? places(ui.context(), ui.rect(), snapshot(), tracks()) : Places{ui.rect(), {}};

@@ -118,7 +118,8 @@ public:
 
     // Takes in what the workers have answered, and moves what plays.
     void step(gui::Context& context);
-    void show(gui::Ui& ui); // the whole card without its frame
+    // The whole card without its frame. Who leaves a comparison by keyboard goes on writing in the composer.
+    void show(gui::Ui& ui, gui::Id composer = {});
 
 private:
     using Path = std::filesystem::path;
@@ -172,7 +173,7 @@ private:
     void open_comparison(session::wish::Compare const& request,
                          aiselkwin_core::ffmpeg::probe::MediaInfo const& result);
     void close_comparison();
-    void show_comparison(gui::Ui& ui);
+    void show_comparison(gui::Ui& ui, gui::Id composer);
     [[nodiscard]] transport::TransportSnapshot snapshot() const;
     [[nodiscard]] transport::TransportTracks tracks() const;
     struct Places {

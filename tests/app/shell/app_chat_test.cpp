@@ -62,6 +62,8 @@ TEST(AppChat, TakesDroppedPicturesAndWhatGoesWithTheFilm) {
     auto& chat = bench.open();
     bench.drop({picture, song});
     bench.until([&] { return chat.composer.images.size() == 1; });
+    bench.frame({gui::KeyPressed{gui::Key::M}, gui::Typed{"my logo"}});
+    EXPECT_EQ(chat.composer.text, "my logo") << "the player has taken none of it";
     bench.server.answer({.text = {"Nice."}});
     bench.ask("");
     EXPECT_THAT(bench.server.requests()[0].body, testing::HasSubstr("song.mp3"));
@@ -303,6 +305,11 @@ TEST(AppChat, TakesEveryLetterOfWhoeverWorksByKeyboardAlone) {
         auto const* const undone = chat.cards().undo().offered();
         return undone && undone->created.front().path == bench.folder.path() / "cut.mp4";
     });
+    go_back_to("Card.Compare");
+    bench.frame({gui::KeyPressed{gui::Key::Enter}});
+    bench.until([&] { return bench.shows(tr("Compare.Before")); });
+    bench.frame({gui::KeyPressed{gui::Key::Escape}});
+    bench.until([&] { return focused() == tr("Chat.Watermark"); });
     chat.composer.text = " "; // hides no undo
     bench.frame();
     go_back_to("Chat.Undo");

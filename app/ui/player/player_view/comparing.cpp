@@ -75,11 +75,11 @@ void PlayerView::close_comparison() {
     to_compare_.reset();
 }
 
-void PlayerView::show_comparison(gui::Ui& ui) {
+void PlayerView::show_comparison(gui::Ui& ui, gui::Id composer) {
     auto snapshot = comparison_->snapshot();
     snapshot.volume = sound_.volume();
     auto const [panel, bar] = places(ui.context(), ui.rect(), snapshot, {});
-    gui::Ui view = ui.child(panel, "comparison");
+    gui::Ui view = ui.child(panel, "comparison").with_heir(composer);
     bool const stays = comparison_->show(view);
     // The film's own marks and small pictures have no place on the result's bar.
     auto marks = std::exchange(bar_.timeline_marks, {});
