@@ -96,11 +96,16 @@ KeyStore::get_key(std::string_view provider, Prompt prompt, CancelToken const& t
 
 std::expected<void, KeyStoreError> KeyStore::set_key(std::string_view provider, SecretText const& key,
                                                      Prompt prompt) const {
-    return ask(provider, prompt, [&](std::string const& id) { return backend_->set(id, key, prompt); });
+    auto stored =
+        ask(provider, prompt, [&](std::string const& id) { return backend_->set(id, key, prompt); });
+    if (stored) ++changes_;
+    return stored;
 }
 
 std::expected<void, KeyStoreError> KeyStore::delete_key(std::string_view provider, Prompt prompt) const {
-    return ask(provider, prompt, [&](std::string const& id) { return backend_->remove(id, prompt); });
+    auto deleted = ask(provider, prompt, [&](std::string const& id) { return backend_->remove(id, prompt); });
+    if (deleted) ++changes_;
+    return deleted;
 }
 
 } // namespace aiselkwin_core::secrets

@@ -8,6 +8,7 @@
 #include "core/platform/secret_store.h"
 
 #include <atomic>
+#include <cstdint>
 #include <expected>
 #include <memory>
 #include <mutex>
@@ -64,6 +65,8 @@ public:
                                                              Prompt prompt = Prompt::Never) const;
     [[nodiscard]] std::expected<void, KeyStoreError> delete_key(std::string_view provider,
                                                                 Prompt prompt = Prompt::Never) const;
+    // How many were stored or deleted so far. Whoever has looked for a key looks again once there are more.
+    [[nodiscard]] std::uint64_t changes() const { return changes_; }
 
 private:
     template <class Call> auto ask(std::string_view provider, Prompt prompt, Call const& call) const;
@@ -71,6 +74,7 @@ private:
     std::unique_ptr<SecretBackend> backend_;
     mutable std::mutex mutex_;
     mutable std::atomic<bool> answered_ = false;
+    mutable std::atomic<std::uint64_t> changes_ = 0;
 };
 
 } // namespace aiselkwin_core::secrets

@@ -134,7 +134,7 @@ std::string text_of(ActionCard const& card) {
     case CardState::Refused:
         break;
     }
-    if (card.in<NobodyListens>()) return with("Refused", core::i18n::tr("Transcribe.NobodyListens"));
+    if (auto const* const unheard = card.in<NobodyListens>()) return with("Refused", unheard->reason);
     auto const* const missing = card.in<ModelMissing>();
     return with("Refused", missing ? missing->reason : card.in<Refused>()->reason);
 }

@@ -132,7 +132,9 @@ struct ModelMissing {
     std::string reason; // the download failed, or was stopped; the user may ask again
     bool stopped = false;
 };
-struct NobodyListens {}; // this machine cannot write down speech, and the user has allowed no service to
+struct NobodyListens {
+    std::string reason; // neither this machine nor a service can write down speech
+};
 
 enum class Question : std::uint8_t { ReplaceFile, LittleRoom };
 struct Ready {                          // waits for the user

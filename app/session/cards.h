@@ -171,6 +171,12 @@ private:
     std::optional<FilmMove> film_move_; // until the film is open again
     bool film_changes_ = false;
     std::vector<std::function<void()>> clicked_; // meanwhile: they wait for the film that comes
+    struct Consent {
+        core::providers::ProviderEntry const* service = nullptr; // that may hear the films; null: none
+        std::uint64_t keys = 0;                                  // KeyStore::changes()
+        friend bool operator==(Consent const&, Consent const&) = default;
+    };
+    Consent consent_; // that the cards were checked with
     // Both outlive the cards, whose errands they run.
     core::runtime::Tasks looking_; // these leave nothing behind, whenever they end
     core::runtime::Tasks making_;  // previews and models: awaited at the end

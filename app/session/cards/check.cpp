@@ -137,6 +137,13 @@ std::string title_of(core::chat::Assemble const& action, Duration length) {
     return tr_args("Card.AssembleConcatTitle", {std::to_string(action.inputs.size()), time});
 }
 
+// A locked keyring is asked once the user has clicked Run: it may have the key.
+bool may_have_key(core::secrets::KeyStore const* keys, std::string_view provider) {
+    if (!keys) return false;
+    auto const key = keys->get_key(provider);
+    return !key || *key;
+}
+
 } // namespace
 
 CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film const& film,
@@ -203,10 +210,20 @@ std::optional<estimate::Estimate> estimate_with_hardware(CheckedCommand const& c
     return estimated(checked.command, length, film->media, fast.value_or(hw::HardwareEncoders()));
 }
 
-SpeechAnswer check_speech(core::whisper::WhisperModel const& model, fs::path const& folder, Film const& film,
-                          Means const& means) {
-    return {core::whisper::installed_model(model, folder),
-            means.catalogs->of(film->ffmpeg.ffmpeg)->has_filter("whisper")};
+SpeechAnswer check_speech(core::whisper::WhisperModel const& model, Choices const& choices,
+                          core::secrets::KeyStore const* keys, Film const& film, Means const& means) {
+    SpeechAnswer answer{.model = core::whisper::Missing{&model, {}}};
+    if (auto const folder = core::whisper::models_dir(choices.speech.folder)) {
+        answer.model = core::whisper::installed_model(model, *folder);
+        answer.on_this_machine = means.catalogs->of(film->ffmpeg.ffmpeg)->has_filter("whisper");
+    }
+    if (answer.on_this_machine) return answer;
+    if (!choices.transcriber)
+        answer.why_nobody = tr("Transcribe.NobodyListens");
+    else if (!may_have_key(keys, choices.transcriber->provider->id))
+        answer.why_nobody =
+            core::i18n::tr_args("Transcribe.ServiceNeedsKey", {choices.transcriber->provider->name});
+    return answer;
 }
 
 std::expected<card_kind::Translation::Size, std::string> read_subtitles(fs::path const& file) {

@@ -5,6 +5,7 @@
 
 #include "app/session/card.h"
 #include "app/session/player_state.h"
+#include "app/session/turn.h"
 #include "core/base/cancel.h"
 #include "core/ffmpeg/catalog/slot.h"
 
@@ -51,12 +52,14 @@ std::optional<core::jobs::estimate::Estimate> estimate_with_hardware(CheckedComm
                                                                      Film const& film, Means const& means,
                                                                      core::CancelToken const& cancel);
 
+// Who writes down what is said: ffmpeg on this machine, the service that the user has allowed to, or nobody.
 struct SpeechAnswer {
     core::whisper::ModelStatus model;
-    bool on_this_machine; // ffmpeg can do it itself
+    bool on_this_machine = false;
+    std::optional<std::string> why_nobody{}; // a text for the card
 };
-SpeechAnswer check_speech(core::whisper::WhisperModel const& model, std::filesystem::path const& folder,
-                          Film const& film, Means const& means);
+SpeechAnswer check_speech(core::whisper::WhisperModel const& model, Choices const& choices,
+                          core::secrets::KeyStore const* keys, Film const& film, Means const& means);
 
 // How much there is to translate; the error is a text for the card.
 [[nodiscard]] std::expected<card_kind::Translation::Size, std::string>

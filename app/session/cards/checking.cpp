@@ -129,13 +129,12 @@ void Cards::take_check(ActionCard& card, card_check::CommandAnswer answer) {
 void Cards::start_check(ActionCard& card, card_kind::Transcription const& speech) {
     if (auto const known = whisper::check_language(speech.language); !known)
         return refuse(card, {whisper::text_of(known.error())});
-    auto const folder = whisper::models_dir(services_.choices().speech.folder);
-    if (!folder) return make_ready(card); // a model would have no place, but a service needs none
-    auto const& model = *std::get<whisper::Missing>(speech.model).model;
+    auto const& model = *core::match(speech.model, [](auto const& status) { return status.model; });
     card.phase = card_phase::Checking{Errand(
         looking_, "slk-speech-check",
-        [&model, folder = *folder, film = card.film, means = services_.means](core::CancelToken const&) {
-            return card_check::check_speech(model, folder, film, means);
+        [&model, choices = services_.choices(), keys = services_.keys, film = card.film,
+         means = services_.means](core::CancelToken const&) {
+            return card_check::check_speech(model, choices, keys.get(), film, means);
         },
         [this, id = card.id](std::optional<card_check::SpeechAnswer> answer) {
             auto& checked = *at(id);
@@ -146,21 +145,24 @@ void Cards::start_check(ActionCard& card, card_kind::Transcription const& speech
             // A model is of use to ffmpeg alone.
             if (kind.on_this_machine && std::holds_alternative<whisper::Missing>(kind.model))
                 start_download(checked);
+            else if (answer->why_nobody)
+                checked.phase = card_phase::NobodyListens{*answer->why_nobody};
             else
                 make_ready(checked);
         })};
 }
 
-// Who may hear the film is the user's choice in the settings, which may change while a card waits.
+// Who may hear the film is the user's choice in the settings, which may change while a card waits. So may the keys.
 void Cards::follow_consent() {
+    auto const service = services_.choices().transcriber;
+    Consent const now{.service = service ? service->provider : nullptr,
+                      .keys = services_.keys ? services_.keys->changes() : 0};
+    if (std::exchange(consent_, now) == now) return;
     for (auto& card : cards_) {
         auto const* const speech = card.as<card_kind::Transcription>();
-        bool const is_ready = card.in<card_phase::Ready>();
-        if (!speech || speech->on_this_machine || (!is_ready && !card.in<card_phase::NobodyListens>()))
-            continue;
-        bool const is_allowed = services_.choices().transcriber.has_value();
-        if (is_allowed && !is_ready) make_ready(card);
-        if (!is_allowed && is_ready) card.phase = card_phase::NobodyListens{};
+        bool const waits = card.in<card_phase::Checking>() || card.in<card_phase::Ready>() ||
+                           card.in<card_phase::NobodyListens>();
+        if (speech && !speech->on_this_machine && waits) start_check(card, *speech);
     }
 }
 

@@ -30,10 +30,13 @@ void App::show_settings_notices() {
     if (settings_page_.is_open() || first_start_.is_open() || first_start_.looking()) return;
     if (!toast_.free(context_.now())) return;
     std::vector<ui::toast::FailedKeyWrite> failed_keys;
-    for (auto& failed : keys_.take_failures())
+    std::string reason;
+    for (auto& failed : keys_.take_failures()) {
         failed_keys.push_back(std::move(failed.write));
+        reason = std::move(failed.reason);
+    }
     if (!failed_keys.empty())
-        toast_.show_key_not_saved(std::move(failed_keys), context_.now());
+        toast_.show_key_not_saved(std::move(failed_keys), reason, context_.now());
     else if (std::exchange(tell_unusable_settings_, false))
         notify(std::string(tr("Settings.UnusableAtStart")));
     else if (settings_.take_notice())

@@ -70,9 +70,7 @@ public:
     void operator()(phase::ModelMissing const& missing) const {
         missing.stopped ? say(missing.reason, palette_.ink_3) : announce_refusal(missing.reason);
     }
-    void operator()(phase::NobodyListens const&) const {
-        announce(std::string(tr("Transcribe.NobodyListens")), palette_.danger);
-    }
+    void operator()(phase::NobodyListens const& unheard) const { announce(unheard.reason, palette_.danger); }
     void operator()(phase::Refused const& refused) const { announce_refusal(refused.reason); }
 
     void operator()(phase::Ready const& ready) const {

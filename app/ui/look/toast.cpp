@@ -30,10 +30,11 @@ void Toast::set(std::string text, gui::Instant now) {
     shown_ = Shown{.text = std::move(text), .until = now + lifetime};
 }
 
-void Toast::show_key_not_saved(std::vector<FailedKeyWrite> failed, gui::Instant now) {
+void Toast::show_key_not_saved(std::vector<FailedKeyWrite> failed, std::string_view reason,
+                               gui::Instant now) {
     std::vector<FailedKeyWrite> all = free(now) ? std::vector<FailedKeyWrite>{} : std::move(shown_->failed);
     all.insert(all.end(), std::make_move_iterator(failed.begin()), std::make_move_iterator(failed.end()));
-    set(std::string(aiselkwin_core::i18n::tr("Settings.KeyNotSaved")), now);
+    set(aiselkwin_core::i18n::tr_args("Settings.KeyNotSaved", {reason}), now);
     shown_->failed = std::move(all);
 }
 

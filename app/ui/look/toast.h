@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace AiSelkwin::ui::toast {
@@ -26,7 +27,7 @@ class Toast {
 public:
     void set(std::string text, gui::Instant now);
     // One notice stands for all keys that failed while it shows.
-    void show_key_not_saved(std::vector<FailedKeyWrite> failed, gui::Instant now);
+    void show_key_not_saved(std::vector<FailedKeyWrite> failed, std::string_view reason, gui::Instant now);
     // Takes that notice away once each of its keys is being stored anew.
     void drop_superseded();
 

@@ -2,6 +2,7 @@
 
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/i18n.h"
 
 #include <algorithm>
 #include <utility>
@@ -17,6 +18,12 @@ constexpr core::log::Logger logger{"AiSelkwin::ui::settings_view"};
 
 std::string storing_task(std::string const& provider) {
     return "settings-key-write " + provider;
+}
+
+// Without the system's own words, which nobody else is to read.
+std::string reason_of(KeyStoreError const& error) {
+    auto const* const refused = std::get_if<core::secrets::StoreRefused>(&error);
+    return std::string(refused ? refused->reason : core::i18n::tr("Settings.KeyringLocked"));
 }
 
 } // namespace
@@ -62,20 +69,23 @@ void ApiKeys::read(std::string const& provider, std::function<void(Stored)> then
 void ApiKeys::store(KeyChange change) {
     auto const gate = this->gate(change.provider);
     toast::FailedKeyWrite const write{gate->newest, ++*gate->newest};
+    using Outcome = std::expected<void, KeyStoreError>;
+    Outcome const no_answer = std::unexpected(core::secrets::StoreLocked{});
     storing_.start(
         storing_task(change.provider),
-        [store = store_, gate, write, change](core::CancelToken const&) {
+        [store = store_, gate, write, change, no_answer](core::CancelToken const&) {
             std::lock_guard const lock(gate->asking);
-            if (write.superseded() || !store) return false;
+            if (write.superseded() || !store) return no_answer;
             auto const stored = change.key ? store->set_key(change.provider, *change.key, Prompt::Allowed)
                                            : store->delete_key(change.provider, Prompt::Allowed);
             if (!stored)
                 logger.warn("settings: the key of {} could not be written: {}", change.provider,
                             text_of(stored.error()));
-            return stored.has_value();
+            return stored;
         },
-        [this, write, change](std::optional<bool> stored) {
-            if (!stored.value_or(false)) failures_.push_back({change, write});
+        [this, write, change, no_answer](std::optional<Outcome> const& answer) {
+            auto const& stored = answer ? *answer : no_answer;
+            if (!stored) failures_.push_back({change, write, reason_of(stored.error())});
         });
 }
 

@@ -34,6 +34,7 @@ KeyChange typed_key(std::string_view provider, core::SecretText const& typed);
 struct FailedKeyChange {
     KeyChange change;
     toast::FailedKeyWrite write;
+    std::string reason; // for people
 };
 
 class ApiKeys {

@@ -56,10 +56,12 @@ void SettingsPage::open(Tab tab) {
 
 void SettingsPage::close() {
     open_ = false;
+    key_.forget();
     provider_.close();
 }
 
 void SettingsPage::fill() {
+    key_.forget();
     provider_.open(store_->now());
     transcription_.open(store_->now());
     status_ = {};
@@ -82,7 +84,7 @@ void SettingsPage::save() {
         transcription_.write_to(settings);
     });
     only_in_memory_ = !writing_;
-    for (auto& change : provider_.take_typed_keys())
+    for (auto& change : key_.take_typed())
         keys_->store(std::move(change));
     status_ = "Settings.Saving";
 }
@@ -99,18 +101,20 @@ void SettingsPage::follow_saving() {
     }
     if (!open_) return;
     for (auto& failed : keys_->take_failures()) {
-        provider_.give_back(std::move(failed.change));
+        key_.give_back(std::move(failed.change));
         status_ = "Settings.KeyNotSaved";
+        why_no_key_ = std::move(failed.reason);
     }
     if (status_ == "Settings.Saving" && !writing_ && !keys_->storing())
         status_ = only_in_memory_ ? "Settings.SavedSessionOnly" : "Settings.Saved";
 }
 
-std::string_view SettingsPage::status() const {
+std::string SettingsPage::status() const {
+    bool const key_unavailable = (tab_ == Tab::Provider && provider_.key_unavailable()) ||
+                                 (tab_ == Tab::Transcription && transcription_.key_unavailable());
     if (status_ == "Settings.InvalidUrl" && provider_.address_is_usable()) return {};
-    if (status_.empty() && tab_ == Tab::Provider && provider_.key_unavailable())
-        return "Settings.KeyUnavailable";
-    return status_;
+    if (status_.empty()) return key_unavailable ? std::string(tr("Settings.KeyUnavailable")) : "";
+    return core::i18n::tr_args(status_, {why_no_key_});
 }
 
 void SettingsPage::show(gui::Ui const& window) {
@@ -147,8 +151,9 @@ void SettingsPage::show_buttons(gui::Ui row) {
     bool const closes = widgets::relief_button(row, tr("Settings.Close"), ButtonKind::Secondary, 90).clicked;
     if (widgets::relief_button(row, tr("Settings.Save"), ButtonKind::Primary, 90).clicked) save();
     if (closes) close();
-    if (status().empty()) return;
-    auto const text = row.layout(tr(status()), gui::body(13.5f), {.width = row.rest().width(), .rows = 2});
+    auto const status = this->status();
+    if (status.empty()) return;
+    auto const text = row.layout(status, gui::body(13.5f), {.width = row.rest().width(), .rows = 2});
     Rect const rest = row.rest();
     Rect const place = Rect::at({rest.left, rest.centre().y - text.height() / 2}, text.size());
     row.painter().text(place.corner(), text, theme::palette_for(row.context()).ink_1);

@@ -23,8 +23,8 @@ public:
     // `provider_address` stands in the place of the providers' own.
     SettingsPage(SettingsStore& store, session::Wishes& wishes, ApiKeys& keys, Updates& updates,
                  core::Wake const& wake, std::optional<std::string> provider_address)
-        : store_(&store), keys_(&keys), updates_(&updates), general_(store, wishes),
-          provider_(keys, wake, std::move(provider_address)), transcription_(wake) {}
+        : store_(&store), keys_(&keys), updates_(&updates), general_(store, wishes), key_(keys),
+          provider_(key_, wake, std::move(provider_address)), transcription_(key_, wake) {}
 
     void know_ffmpeg(std::optional<std::filesystem::path> ffmpeg) { ffmpeg_ = std::move(ffmpeg); }
     void open(Tab tab); // one that is open only changes its tab
@@ -38,7 +38,7 @@ private:
     void fill();
     void save();
     void follow_saving();
-    [[nodiscard]] std::string_view status() const;
+    [[nodiscard]] std::string status() const;
     void show_tab(gui::Ui& area);
     void show_buttons(gui::Ui row);
     void show_questions(gui::Ui const& window);
@@ -50,9 +50,11 @@ private:
     bool open_ = false;
     Tab tab_ = Tab::General;
     std::string_view status_;                     // of the last Save, as the key of an interface text
+    std::string why_no_key_;                      // was saved
     std::optional<core::Receiver<bool>> writing_; // whether the settings are on disk
     bool only_in_memory_ = false;
     GeneralTab general_;
+    KeyField key_;
     ProviderTab provider_;
     TranscriptionTab transcription_;
 };

@@ -68,27 +68,9 @@ void ProviderTab::keep_model() {
 void ProviderTab::select(Provider const& provider) {
     if (&provider == draft_.provider) return;
     keep_model();
-    if (draft_.key_typed) draft_.typed_keys[std::string(draft_.provider->id)] = std::move(draft_.key);
-    draft_.key.clear();
-    draft_.key_asked = draft_.key_typed = draft_.key_shown = draft_.key_unavailable = false;
     draft_.provider = &provider;
     draft_.model = model_of(provider, draft_.models);
     picker_.reset();
-    if (auto typed = draft_.typed_keys.extract(std::string(provider.id))) {
-        draft_.key = std::move(typed.mapped());
-        draft_.key_typed = true;
-    }
-}
-
-// Only once the key is to be seen: a locked keyring then asks for its password, which nobody wants to type
-// for having opened the page.
-void ProviderTab::read_key() {
-    if (std::exchange(draft_.key_asked, true) || draft_.key_typed || !takes_key(*draft_.provider)) return;
-    keys_->read(std::string(draft_.provider->id), [this, asked = draft_.provider](ApiKeys::Stored stored) {
-        if (!draft_.key_asked || asked != draft_.provider || draft_.key_typed) return;
-        draft_.key_unavailable = !stored;
-        if (stored) draft_.key = std::move(*stored).value_or(core::SecretText());
-    });
 }
 
 // Nobody is held up by an address that they don't see.
@@ -105,25 +87,6 @@ void ProviderTab::write_to(core::settings::Settings& settings) {
     settings.provider_models = draft_.followed.models = draft_.models;
 }
 
-std::vector<KeyChange> ProviderTab::take_typed_keys() {
-    if (std::exchange(draft_.key_typed, false))
-        draft_.typed_keys[std::string(draft_.provider->id)] = draft_.key;
-    std::vector<KeyChange> changes;
-    for (auto const& [provider, key] : std::exchange(draft_.typed_keys, {}))
-        changes.push_back(typed_key(provider, key));
-    return changes;
-}
-
-void ProviderTab::give_back(KeyChange change) {
-    auto key = std::move(change.key).value_or(core::SecretText());
-    if (change.provider != draft_.provider->id) {
-        draft_.typed_keys.try_emplace(std::move(change.provider), std::move(key));
-    } else if (!draft_.key_typed) {
-        draft_.key = std::move(key);
-        draft_.key_typed = true;
-    }
-}
-
 void ProviderTab::show(gui::Ui& area) {
     card(area, "provider", [&](gui::Ui& inside) {
         show_provider(row(inside, "provider"));
@@ -133,10 +96,10 @@ void ProviderTab::show(gui::Ui& area) {
             note(inside, "server", core::i18n::tr_args("Settings.ServerAt", {draft_.provider->base_address}),
                  theme::palette_for(inside.context()).ink_2);
         picker_.show(inside, draft_.model, [&] {
-            return whom_to_ask(*draft_.provider, draft_.server_address, address_, draft_.key);
+            return whom_to_ask(*draft_.provider, draft_.server_address, address_,
+                               key_->key_of(*draft_.provider));
         });
     });
-    read_key();
     card(area, "local server", [&](gui::Ui& inside) { server_.show(inside, server_wanted()); });
 }
 
@@ -159,16 +122,14 @@ void ProviderTab::show_provider(gui::Ui row) {
 }
 
 void ProviderTab::show_key_or_address(gui::Ui row) {
-    bool const local = draft_.provider->address == AddressKind::LocalServer;
-    widgets::themed_label(row, tr(local ? "Settings.OllamaUrl" : "Settings.ApiKey"), label_width);
-    if (local) {
+    if (draft_.provider->address == AddressKind::LocalServer) {
+        widgets::themed_label(row, tr("Settings.OllamaUrl"), label_width);
         gui::Ui field = row.child(row.rest(), "address");
         widgets::text_field(field, draft_.server_address, tr("Settings.OllamaUrl"));
     } else if (takes_key(*draft_.provider)) {
-        if (!key_field(row, draft_.key, draft_.key_shown, tr("Settings.ApiKey"), 90).changed) return;
-        draft_.key_typed = true;
-        draft_.key_unavailable = false;
+        key_->show(row, *draft_.provider);
     } else {
+        widgets::themed_label(row, tr("Settings.ApiKey"), label_width);
         auto const said = core::i18n::tr_args("Settings.NoKeyNeededAt", {draft_.provider->base_address});
         auto const text = row.layout(said, gui::body(14));
         row.painter().text(row.place(text.size()).corner(), text, theme::palette_for(row.context()).ink_1);

@@ -1,30 +1,29 @@
 #pragma once
 
 // Which language model answers: the provider, its key or address, its model, and the local model server. All
-// of it is a draft until Save. What was typed for a provider waits while the user looks at another one.
+// of it is a draft until Save.
 
 #include "app/session/settings_store.h"
-#include "app/ui/settings/api_keys.h"
+#include "app/ui/settings/key_field.h"
 #include "app/ui/settings/local_server.h"
 #include "app/ui/settings/model_picker.h"
 
 #include <map>
 #include <optional>
 #include <string>
-#include <vector>
 
 namespace AiSelkwin::ui::settings {
 
 class ProviderTab {
 public:
     // `address` stands in the place of the providers' own.
-    ProviderTab(ApiKeys& keys, core::Wake const& wake, std::optional<std::string> address)
-        : keys_(&keys), address_(std::move(address)), picker_(wake), server_(wake) {}
+    ProviderTab(KeyField& key, core::Wake const& wake, std::optional<std::string> address)
+        : key_(&key), address_(std::move(address)), picker_(wake), server_(wake) {}
 
     void open(core::settings::Settings const& settings);
-    void close(); // no typed key stays in memory
+    void close();
     void take_in();
-    // What a command, or the model, chooses meanwhile takes the place of the draft. Typed keys stay.
+    // What a command, or the model, chooses meanwhile takes the place of the draft.
     void follow(core::settings::Settings const& settings);
     void show(gui::Ui& area);
     void ask(gui::Ui const& window) { server_.ask(window, server_wanted()); }
@@ -32,9 +31,7 @@ public:
 
     [[nodiscard]] bool address_is_usable() const;
     void write_to(core::settings::Settings& settings);
-    [[nodiscard]] std::vector<KeyChange> take_typed_keys();
-    void give_back(KeyChange change); // it could not be stored: whoever saves again must not lose it
-    [[nodiscard]] bool key_unavailable() const { return draft_.key_unavailable; }
+    [[nodiscard]] bool key_unavailable() const { return key_->unavailable(*draft_.provider); }
     void finish_by(std::chrono::steady_clock::time_point deadline) { server_.finish_by(deadline); }
 
 private:
@@ -49,21 +46,14 @@ private:
         std::map<std::string, std::string> models; // chosen for each provider
         std::string model;                         // for this one, as typed
         std::string server_address;                // of the local model server
-        core::SecretText key;
-        bool key_asked = false; // the keyring, for the stored one
-        bool key_typed = false;
-        bool key_shown = false;
-        bool key_unavailable = false;
-        std::map<std::string, core::SecretText> typed_keys; // of providers that the user left
     };
     void keep_model();
     void select(Provider const& provider);
-    void read_key();
     [[nodiscard]] LocalServer::Wanted server_wanted() const;
     void show_provider(gui::Ui row);
     void show_key_or_address(gui::Ui row);
 
-    ApiKeys* keys_;
+    KeyField* key_;
     std::optional<std::string> address_;
     Draft draft_;
     ModelPicker picker_;

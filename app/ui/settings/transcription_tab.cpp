@@ -57,6 +57,10 @@ void TranscriptionTab::open(core::settings::Settings const& settings) {
     look_for_models();
 }
 
+core::providers::ProviderEntry const& TranscriptionTab::service() const {
+    return *core::providers::catalog::entry_by_id(core::whisper::cloud_models()[cloud_service_].provider);
+}
+
 void TranscriptionTab::look_for_models() {
     installed_.clear();
     for (auto const& model : models_)
@@ -121,6 +125,8 @@ void TranscriptionTab::show(gui::Ui& area) {
              theme::palette_for(inside.context()).danger);
         show_language(row(inside, "language"));
         show_service(row(inside, "service"));
+        gui::Ui key = row(inside, "key");
+        key_->show(key, service());
         show_consent(row(inside, "consent"));
         show_status(inside);
     });
@@ -167,9 +173,7 @@ void TranscriptionTab::show_service(gui::Ui row) {
 }
 
 void TranscriptionTab::show_consent(gui::Ui row) {
-    auto const* const provider =
-        core::providers::catalog::entry_by_id(core::whisper::cloud_models()[cloud_service_].provider);
-    auto const question = tr_args("Settings.CloudConsent", {provider->name});
+    auto const question = tr_args("Settings.CloudConsent", {service().name});
     auto const ink = theme::palette_for(row.context()).ink_2;
     if (widgets::switch_with_text(row, question, cloud_agreed_, gui::body(14), ink).changed)
         cloud_agreed_ = !cloud_agreed_;

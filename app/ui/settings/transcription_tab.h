@@ -1,9 +1,9 @@
 #pragma once
 
 // How speech becomes text: the local model and its download, the language, and whether sound may be sent to a
-// provider. The choices are drafts until Save; a download goes on while the settings are closed.
+// provider, with its key. The choices are drafts until Save; a download goes on while the settings are closed.
 
-#include "app/gui/ui.h"
+#include "app/ui/settings/key_field.h"
 #include "core/runtime.h"
 #include "core/settings.h"
 #include "core/whisper/install.h"
@@ -23,14 +23,15 @@ class TranscriptionTab {
 public:
     using Model = core::whisper::WhisperModel;
 
-    explicit TranscriptionTab(core::Wake wake, std::span<Model const> models = core::whisper::models())
-        : models_(models), tasks_(std::move(wake)) {}
+    TranscriptionTab(KeyField& key, core::Wake wake, std::span<Model const> models = core::whisper::models())
+        : key_(&key), models_(models), tasks_(std::move(wake)) {}
 
     void open(core::settings::Settings const& settings);
     void look_at(std::optional<std::filesystem::path> const& ffmpeg); // whether it can use a speech model
     void take_in() { tasks_.take_in(); }
     void show(gui::Ui& area);
     void write_to(core::settings::Settings& settings) const;
+    [[nodiscard]] bool key_unavailable() const { return key_->unavailable(service()); }
 
 private:
     struct Downloading {
@@ -43,6 +44,7 @@ private:
     struct DownloadFailed {};
     using DownloadStatus = std::variant<std::monostate, Downloading, Downloaded, DownloadFailed>;
 
+    [[nodiscard]] core::providers::ProviderEntry const& service() const;
     void look_for_models();
     void download();
     void cancel();
@@ -52,6 +54,7 @@ private:
     void show_consent(gui::Ui row);
     void show_status(gui::Ui& card) const;
 
+    KeyField* key_;
     std::span<Model const> models_;
     std::filesystem::path folder_;
     std::vector<bool> installed_; // of each model

@@ -4,6 +4,7 @@
 #include "core/providers/catalog.h"
 #include "core/whisper_models.h"
 #include "tests/support/http_server.h"
+#include "tests/support/keyring.h"
 #include "tests/support/provider_server.h"
 
 #include <cstdlib>
@@ -119,12 +120,30 @@ TEST_F(CardKinds, SendsSoundOnlyToWhomTheSettingsName) {
         core::providers::catalog::entry_by_id("groq"), server.url("/v1/"), "whisper-large-v3"};
     EXPECT_EQ(settled(id), "Ready");
     choices.transcriber.reset();
-    frame();
+    settled(id);
     EXPECT_TRUE(card(id).in<card_phase::NobodyListens>());
     choices.transcriber = allowed;
     EXPECT_EQ(run(id), R"(Done("film.en.srt"))");
     EXPECT_EQ(card(id).as<card_kind::Transcription>()->audio_stream, 1U) << "what is heard at the click";
     EXPECT_THAT(aiselkwin_tests::read_file(folder.path() / "film.en.srt"), HasSubstr("Good evening"));
+}
+
+TEST_F(CardKinds, FindOutBeforeTheClickWhetherTheServiceHasItsKey) {
+    core::secrets::KeyStore const keys(std::make_unique<core::secrets::CredentialStoreBackend>());
+    choices.transcriber =
+        core::whisper::CloudService{core::providers::catalog::entry_by_id("groq"), "", "whisper-large-v3"};
+    auto const why_nobody = [&] {
+        return card_check::check_speech(*core::whisper::find_model("tiny"), choices, &keys, player.film, {})
+            .why_nobody;
+    };
+    EXPECT_EQ(why_nobody(), core::i18n::tr_args("Transcribe.ServiceNeedsKey", {"Groq"}));
+    ASSERT_TRUE(keys.set_key("groq", core::SecretText("gsk-1")));
+    EXPECT_EQ(why_nobody(), std::nullopt);
+    {
+        aiselkwin_tests::LockedKeyring const locked;
+        EXPECT_EQ(why_nobody(), std::nullopt) << "it may have one";
+    }
+    ASSERT_TRUE(keys.delete_key("groq"));
 }
 
 // An ffmpeg with a speech filter, as few are built.

@@ -387,6 +387,10 @@ TEST(AppChat, IsAskedRunWatchedAndUndoneWithNothingButTheWindow) {
 
 TEST(AppChat, LeadsToTheSettingsWhereNobodyMayListenYet) {
     ChatApp bench;
+    auto const keys = std::make_shared<core::secrets::KeyStore const>(
+        std::make_unique<core::secrets::CredentialStoreBackend>());
+    ASSERT_TRUE(keys->set_key("openai", core::SecretText("sk-chat")));
+    bench.services.chat.turns.keys = keys;
     auto const& cards = bench.open().cards();
     bench.server.answer({.calls = {{"call-1", "transcribe", R"({"language":"auto"})"}}});
     bench.server.answer({.text = {"Press Run."}});
@@ -394,13 +398,25 @@ TEST(AppChat, LeadsToTheSettingsWhereNobodyMayListenYet) {
     bench.until(
         [&] { return cards.all().size() == 1 && cards.all()[0].in<session::card_phase::NobodyListens>(); });
     bench.press("Chat.OpenProviderSettings");
-    auto const consent = tr_args("Settings.CloudConsent", {"OpenAI"});
+    bench.press("Settings.CloudService");
+    bench.until([&] { return bench.context.last().named("Groq"); });
+    bench.click("Groq");
+    auto const consent = tr_args("Settings.CloudConsent", {"Groq"});
     bench.until([&] { return bench.shows(consent); });
     bench.click(consent);
     bench.press("Settings.Save");
     bench.press("Settings.Close");
+    bench.until([&] { return bench.shows(tr_args("Transcribe.ServiceNeedsKey", {"Groq"})); });
+
+    bench.press("Chat.OpenProviderSettings");
+    bench.press("Settings.ApiKey");
+    bench.frame({gui::Typed{"gsk-1"}});
+    bench.press("Settings.Save");
+    bench.press("Settings.Close");
     bench.ready_card();
     bench.until([&] { return bench.context.last().named(tr("Card.Run")); });
+    for (auto const* const provider : {"openai", "groq"})
+        EXPECT_TRUE(keys->delete_key(provider));
 }
 
 } // namespace

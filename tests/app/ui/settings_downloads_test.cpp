@@ -50,7 +50,9 @@ struct SpeechModels : testing::Test {
     std::string address = server.url("/model");
     core::whisper::WhisperModel const models[1] = {{"base", "ggml-base.bin", content.size(), sum, address}};
     test::LiveScreen screen;
-    TranscriptionTab tab{screen.context.wake(), models};
+    ApiKeys keys{nullptr, screen.context.wake()};
+    KeyField key{keys};
+    TranscriptionTab tab{key, screen.context.wake(), models};
 };
 
 TEST_F(SpeechModels, AreDownloadedWithAProgressThatCanBeCancelled) {

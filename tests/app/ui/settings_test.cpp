@@ -261,9 +261,12 @@ public:
         for (auto const& entry : core::providers::catalog::entries())
             (void)store->delete_key(entry.id);
     }
+    bool says(std::string_view status, std::string_view reason = tr("Settings.KeyringLocked")) const {
+        return shows(core::i18n::tr_args(status, {reason}));
+    }
     void save_and_wait_for(std::string_view status) {
         click(tr("Settings.Save"));
-        until([&] { return shows(tr(status)); });
+        until([&] { return says(status); });
     }
     std::string stored_key(std::string_view provider) const {
         return std::string(store->get_key(provider).value().value_or(core::SecretText()).view());
@@ -316,14 +319,14 @@ TEST(SettingsKeys, ThatAreNotStoredAreNotForgottenEither) {
         bench.save_and_wait_for("Settings.KeyNotSaved");
         bench.click(tr("Settings.Close"));
         bench.frame();
-        EXPECT_FALSE(bench.shows(tr("Settings.KeyNotSaved"))) << "it was told";
+        EXPECT_FALSE(bench.says("Settings.KeyNotSaved")) << "it was told";
         bench.app->open_settings(Tab::Provider);
         bench.frame();
         bench.write(tr("Settings.ApiKey"), "sk-two");
         bench.click(tr("Settings.Save"));
         bench.frame();
         bench.click(tr("Settings.Close"));
-        bench.until([&] { return bench.shows(tr("Settings.KeyNotSaved")); });
+        bench.until([&] { return bench.says("Settings.KeyNotSaved"); });
         bench.app->open_settings(Tab::Provider);
         bench.frame();
         bench.write(tr("Settings.ApiKey"), "sk-three");
@@ -340,7 +343,10 @@ TEST(SettingsKeys, ThatNoKeyringTakesAreReported) {
         bench.open(Tab::Provider);
         // Which is more than it takes.
         bench.write(tr("Settings.ApiKey"), std::string(absent ? 10 : 2000, 'k'));
-        bench.save_and_wait_for("Settings.KeyNotSaved");
+        bench.click(tr("Settings.Save"));
+        std::string_view const reason =
+            absent ? tr("Settings.KeyringLocked") : "a name or the key is too long for this keyring";
+        bench.until([&] { return bench.says("Settings.KeyNotSaved", reason); });
     }
 }
 

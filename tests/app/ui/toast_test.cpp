@@ -40,10 +40,15 @@ TEST(Toast, OneNoticeStandsForAllKeysThatWereNotStored) {
     Notice notice;
     auto const write = [] { return std::make_shared<std::atomic<std::uint64_t>>(1); };
     auto const first = write(), second = write(), third = write();
-    auto const shows_it = [&] { return notice.shows(i18n::tr("Settings.KeyNotSaved")); };
+    auto const shows_it = [&] {
+        return notice.shows(i18n::tr_args("Settings.KeyNotSaved", {"it is locked"}));
+    };
+    auto const tell = [&](FailedKeyWrite failed) {
+        notice.toast.show_key_not_saved({std::move(failed)}, "it is locked", notice.now);
+    };
 
-    notice.toast.show_key_not_saved({{first, 1}}, notice.now);
-    notice.toast.show_key_not_saved({{second, 1}}, notice.now);
+    tell({first, 1});
+    tell({second, 1});
     ++*first;
     notice.toast.drop_superseded();
     EXPECT_TRUE(shows_it());
@@ -51,11 +56,11 @@ TEST(Toast, OneNoticeStandsForAllKeysThatWereNotStored) {
     notice.toast.drop_superseded();
     EXPECT_FALSE(shows_it());
 
-    notice.toast.show_key_not_saved({{first, 2}}, notice.now);
+    tell({first, 2});
     notice.toast.set("File created", notice.now); // it tells of no key
     notice.toast.drop_superseded();
     EXPECT_TRUE(notice.shows("File created"));
-    notice.toast.show_key_not_saved({{third, 1}}, notice.now);
+    tell({third, 1});
     ++*third;
     notice.toast.drop_superseded();
     EXPECT_FALSE(shows_it());
