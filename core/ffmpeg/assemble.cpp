@@ -98,22 +98,19 @@ AssembleInput const& model_of(Inputs inputs) {
     return loaded == inputs.end() ? inputs.front() : *loaded;
 }
 
-// What begins later than the other waits for it: a picture as its first frame, a sound as silence.
+// What begins later than the other waits for it: a picture as its first one, a sound as silence. By what the filters
+// get: a recording's first packets may show nothing.
 std::string picture_chain(AssembleInput const& input, Size box, std::string_view fps) {
-    auto chain = input.interlaced ? fmt::format("{},", deinterlacing) : std::string();
-    chain += fit_chain({input.width, input.height}, box, fps);
-    if (auto const late = input.late_picture(); !late.is_zero())
-        chain += fmt::format(",tpad=start_duration={}:start_mode=clone", seconds_text(late));
-    return chain;
+    auto const fitted = fit_chain({input.width, input.height}, box, fps);
+    return fmt::format("{}{}{}", input.interlaced ? fmt::format("{},", deinterlacing) : "",
+                       input.has_audio ? fmt::format("fps={}:start_time=0,", fps) : "", fitted);
 }
 
-// Fades and delays count samples, so moments without sound are filled first.
+// Without a picture to wait for, it begins at once.
 std::string sound_chain(AssembleInput const& input) {
-    std::string chain = "aresample=async=1,aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts="
-                        "stereo,asetpts=PTS-STARTPTS";
-    if (auto const late = input.late_sound(); input.has_audio && !late.is_zero())
-        chain += fmt::format(",adelay=delays={}:all=1", late.milliseconds());
-    return chain;
+    return fmt::format(
+        "{},aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo,asetpts=PTS-STARTPTS",
+        input.has_video ? filling_pauses : "aresample=async=1");
 }
 
 // Labels the pieces "[v0]", "[a0]", "[v1]" and so on. With a transition each picture and each sound lasts exactly as
@@ -274,13 +271,11 @@ AssembleInput input_of(probe::MediaInfo const& film) {
                         .duration = film.duration,
                         .picture_length = {},
                         .video_delay = film.video_delay,
-                        .audio_delay = {},
                         .width = shown.width,
                         .height = shown.height,
                         .has_video = shown.kinds.has_video,
                         .has_audio = shown.kinds.has_audio,
                         .interlaced = film.interlaced};
-    if (input.has_audio) input.audio_delay = film.audio_tracks.front().delay;
     return input;
 }
 

@@ -25,17 +25,14 @@ struct AssembleInput {
     std::optional<double> frame_rate;
     Duration duration;                      // zero when unknown
     std::optional<Duration> picture_length; // of the video stream
-    Duration video_delay, audio_delay;      // how much later than the file each begins
+    Duration video_delay;                   // how much later than the file it begins
     std::uint32_t width = 0, height = 0;    // as shown
     bool has_video = false;
     bool has_audio = false;
     bool interlaced = false;
     [[nodiscard]] Duration length() const {
-        return picture_length ? *picture_length + late_picture() : duration;
+        return picture_length ? *picture_length + (has_audio ? video_delay : Duration()) : duration;
     }
-    // How much one begins after the other.
-    [[nodiscard]] Duration late_picture() const { return has_audio ? video_delay - audio_delay : Duration(); }
-    [[nodiscard]] Duration late_sound() const { return has_video ? audio_delay - video_delay : Duration(); }
 };
 
 AssembleInput input_of(probe::MediaInfo const& film); // the loaded video, until it has a name
@@ -121,7 +118,9 @@ struct Reel {
     Duration apart;
     bool operator==(Reel const&) const = default;
 };
-Reel reel_of(std::span<Span const> passages, probe::MediaInfo const& film);
+// `leads`: how far before each passage ffmpeg has to begin to read, where the film itself was asked.
+Reel reel_of(std::span<Span const> passages, probe::MediaInfo const& film,
+             std::span<Duration const> leads = {});
 // The command counts on this reel of the film being input 0. Each passage begins and ends with a whole picture.
 [[nodiscard]] std::expected<std::string, SegmentsError> segments_command(std::span<Span const> passages,
                                                                          Reel const& reel,

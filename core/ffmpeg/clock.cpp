@@ -3,6 +3,7 @@
 #include "core/base/text.h"
 #include "core/ffmpeg/clock/moments.h"
 #include "core/ffmpeg/graph.h"
+#include "core/ffmpeg/retiming.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -12,15 +13,6 @@ namespace aiselkwin_core::ffmpeg::clock {
 using graph::FilterGraph;
 using graph::FilterNode;
 
-// "0.5*PTS", "(PTS-STARTPTS)/4"; "PTS-STARTPTS" and "PTS+12/TB" only move.
-bool changes_speed(FilterNode const& filter) {
-    if (filter.name == "atempo") return true;
-    if (!filter.name.ends_with("setpts") || filter.params.empty()) return false;
-    auto expression = filter.params[0].value;
-    std::erase_if(expression, [](char c) { return c == ' ' || c == '(' || c == ')'; });
-    return expression.contains("*PTS") || expression.contains("PTS*") || expression.contains("PTS/");
-}
-
 namespace {
 
 bool waits_for_end(FilterNode const& filter) {
@@ -29,7 +21,8 @@ bool waits_for_end(FilterNode const& filter) {
 
 // Times behind such a filter count from the part's beginning on either clock.
 bool ends_clock(FilterNode const& filter) {
-    return changes_speed(filter) || waits_for_end(filter);
+    auto const retiming = retiming_of(filter);
+    return !retiming || !retiming->only_shifts() || waits_for_end(filter);
 }
 
 bool needs_part(FilterNode const& filter) {
@@ -103,7 +96,8 @@ bool must_see_part_alone(std::span<gate::WrittenOption const> options, reading::
 
 bool can_be_lent(gate::WrittenOption const& option) {
     return !reading::holds_graph(option) ||
-           (!reading::holds_complex_graph(option) && !option.value->contains(';'));
+           (!reading::holds_complex_graph(option) && !option.value->contains(';')) ||
+           std::ranges::none_of(graph::parse_filtergraph(*option.value), names_moments);
 }
 
 std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Duration start) {
@@ -118,12 +112,12 @@ std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Dura
     bool const is_meant = meant == Clock::Film && !reading::holds_complex_graph(option);
     auto const end = is_meant ? first_of_film(graph, ends_clock) : 0;
     for (auto at = graph.size(); at-- > 0;) { // backwards, so that the places before stay right
-        auto const& [name, raw_name, params, labels, hides_colon] = graph[at];
-        bool const borrows = name == "subtitles" || name == "ass" ||
-                             (at < end && labels.size() < 2 && names_moments(graph[at]));
-        if (!borrows || params.empty()) continue;
-        text.insert(params.back().end, returned);
-        text.insert(text.rfind(raw_name, params.front().start - 1), lent);
+        auto const& filter = graph[at];
+        bool const borrows = filter.name == "subtitles" || filter.name == "ass" ||
+                             (at < end && filter.input_labels.size() < 2 && names_moments(filter));
+        if (!borrows || filter.params.empty()) continue;
+        text.insert(filter.end, returned);
+        text.insert(text.rfind(filter.raw_name, filter.params.front().start - 1), lent);
     }
     return text::replace_all(text, returned + "," + lent, ",");
 }

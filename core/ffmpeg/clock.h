@@ -16,8 +16,6 @@ namespace aiselkwin_core::ffmpeg::clock {
 
 enum class Clock { Film, Part };
 
-bool changes_speed(graph::FilterNode const& filter);
-
 // The clock that was meant is the one on which fades leave less of the part black. If both are equal, it is the one on
 // which fewer of the moments that filters name lie outside the part, and then the one that ffmpeg goes by.
 Clock meant_by(std::span<gate::WrittenOption const> options, reading::Stretch const& part,
@@ -28,7 +26,7 @@ Clock meant_by(std::span<gate::WrittenOption const> options, reading::Stretch co
 bool must_see_part_alone(std::span<gate::WrittenOption const> options, reading::Stretch const& part);
 
 // Where ffmpeg seeks in the input, filters that go by the film's clock get it lent: those of subtitle files always, the
-// others where it was meant. Not where streams of several clocks would meet.
+// others where it was meant. Not where those go by streams of several clocks.
 bool can_be_lent(gate::WrittenOption const& option);
 std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Duration start);
 

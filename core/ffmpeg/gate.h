@@ -56,8 +56,10 @@ struct PreparedCommand {
     OutputKind output_kind = OutputKind::Single;
     std::filesystem::path input;            // the loaded video
     std::vector<std::string> input_options; // before its "-i": "-ss" and "-t", each with a time, or nothing
-    std::optional<assemble::Reel> reel;     // in place of the whole video; in times of the file's own clock
-    std::vector<ExtraInput> extra_inputs;   // in the order of their numbers, from 1
+    // Where a picture may stand at the beginning, how far before it the film is read to have it: see ffmpeg/lead_in.h.
+    std::optional<Duration> standing;
+    std::optional<assemble::Reel> reel;   // in place of the whole video; in times of the file's own clock
+    std::vector<ExtraInput> extra_inputs; // in the order of their numbers, from 1
     std::vector<std::string> output_options;
     std::filesystem::path output;        // absolute
     allow::formats::OutputFormat format; // of the file, or of each picture or part

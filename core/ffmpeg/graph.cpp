@@ -142,6 +142,7 @@ FilterNode read_filter(std::string_view piece, std::size_t offset, bool begins_c
     auto rest = without_leading_blanks(piece);
     while (auto const label = take_label(rest))
         if (begins_chain) node.input_labels.emplace_back(*label);
+    node.start = offset + piece.size() - rest.size();
     auto const ends = plain_positions(rest, "=[");
     auto const name_end = ends.empty() ? rest.size() : ends.front();
     node.raw_name = trimmed(rest.substr(0, name_end));
@@ -151,8 +152,9 @@ FilterNode read_filter(std::string_view piece, std::size_t offset, bool begins_c
         auto const start = static_cast<std::size_t>(rest.data() - piece.data());
         rest.remove_prefix(read_arguments(node, piece.substr(start), offset + start));
     }
-    while (take_label(rest)) {
-    }
+    node.end = offset + piece.size() - rest.size();
+    while (auto const label = take_label(rest))
+        node.output_labels.emplace_back(*label);
     // What is left over might be a filter to ffmpeg. No filter bears such a name, so this one is refused.
     if (!trimmed(rest).empty()) node.raw_name = trimmed(piece);
     node.name = text_of(read_token(bytes_of(node.raw_name, 0), 0, "").text);
@@ -182,9 +184,21 @@ FilterGraph parse_filtergraph(std::string_view text) {
     for (auto const end : ends) {
         bool const begins_chain = start == 0 || text[start - 1] == ';';
         graph.push_back(read_filter(text.substr(start, end - start), start, begins_chain));
+        graph.back().begins_chain = begins_chain;
+        graph.back().ends_chain = end == text.size() || text[end] == ';';
         start = end + 1;
     }
     return graph;
+}
+
+std::string_view value_of(FilterNode const& filter, std::string_view name, std::string_view short_name,
+                          std::optional<std::size_t> place) {
+    std::string_view value;
+    for (std::size_t at = 0; at < filter.params.size(); ++at) {
+        auto const& [written, key, start, end] = filter.params[at];
+        if (key ? key == name || (!short_name.empty() && key == short_name) : at == place) value = written;
+    }
+    return value;
 }
 
 } // namespace aiselkwin_core::ffmpeg::graph

@@ -2,20 +2,22 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/lead_in.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace aiselkwin_core::ffmpeg {
 
 namespace {
 
-// ffmpeg takes the average for the rate of a film whose times lie on no grid. Below this one, its pictures would move
-// away from their sound. Where it knows none, as of a browser's recording, it takes the thousand ticks of the clock.
-constexpr double fewest_pictures = 15;
-
+// ffmpeg takes the average for the rate of a film whose times lie on no grid. With few pictures they would move away
+// from their sound; with many, or where it knows no average, it takes the ticks of the clock instead.
 std::string even_rate(probe::MediaInfo const& film) {
-    bool const has_few = film.frame_rate.value_or(0) < fewest_pictures;
-    return "fps=" + (has_few ? numbers::to_text(*joining_rate(film)) : "source_fps");
+    constexpr double few = 15, many = 70;
+    auto const average = film.frame_rate.value_or(0);
+    bool const is_known = !film.uneven_rate || (average >= few && average < many);
+    return "fps=" + (is_known ? "source_fps" : numbers::to_text(*joining_rate(film)));
 }
 
 bool has_odd_side(std::string_view resolution) {
@@ -26,12 +28,25 @@ bool has_odd_side(std::string_view resolution) {
 
 } // namespace
 
-std::vector<std::string> picture_filters(probe::MediaInfo const& film) {
+bool has_standing_pictures(probe::MediaInfo const& film) {
+    return film.uneven_rate && film.frame_rate.value_or(0) < 0.95 * *film.uneven_rate;
+}
+
+bool may_begin_late(probe::MediaInfo const& film) {
+    constexpr auto unnoticed = milliseconds(100);
+    return film.video_delay > unnoticed || !lead_in(film.path, seconds(1)).is_zero();
+}
+
+std::vector<std::string> picture_filters(probe::MediaInfo const& film, Entrance const& entrance) {
     std::vector<std::string> filters;
     // First, since it compares each picture with those beside it: one that is shown again would keep its lines.
     if (film.interlaced) filters.emplace_back(deinterlacing);
     // Else a part that begins while a picture stands shows the next one in its place.
-    if (film.uneven_rate) filters.push_back(even_rate(film));
+    if (film.uneven_rate || entrance.from_beginning)
+        filters.push_back(even_rate(film) + (entrance.from_beginning ? ":start_time=0" : ""));
+    if (entrance.end) filters.push_back(fmt::format("trim=end={}", entrance.end->seconds()));
+    if (entrance.square && film.sample_aspect != 1)
+        filters.emplace_back("scale=trunc(iw*sar/2)*2:ih,setsar=1");
     // The pixels that every player knows come in squares of four.
     if (has_odd_side(film.resolution.value_or(""))) filters.emplace_back("crop=trunc(iw/2)*2:trunc(ih/2)*2");
     return filters;

@@ -13,11 +13,26 @@
 namespace aiselkwin_core::ffmpeg {
 
 constexpr std::string_view deinterlacing = "yadif=deint=interlaced"; // leaves whole pictures as they are
+// Silence where a sound pauses or has not yet begun, for all that counts samples and never looks at the time. From 40 ms
+// on: a lost piece of that length makes it run ahead of its picture, while ffmpeg itself would let 100 pass.
+constexpr std::string_view filling_pauses = "aresample=async=1:min_hard_comp=0.04:first_pts=0";
 
+// Phones write at an uneven rate, too, but hardly leave out a picture.
+bool has_standing_pictures(probe::MediaInfo const& film);
+
+// Recordings may begin with a sound alone, or between two key frames.
+bool may_begin_late(probe::MediaInfo const& film);
+
+struct Entrance {
+    bool from_beginning = false;   // a picture for each moment from zero on, also before the film's first
+    std::optional<Duration> end{}; // where nothing else ends the part
+    bool square = false;           // pixels, for what reckons with their number
+};
 // In their order; none for most films.
-std::vector<std::string> picture_filters(probe::MediaInfo const& film);
+std::vector<std::string> picture_filters(probe::MediaInfo const& film, Entrance const& entrance = {});
 
-// How many pictures a second are shown where parts of a film are joined, with each other or with other films.
+// How many pictures a second are shown where parts of a film are joined, with each other or with other films, or where
+// its speed changes.
 std::optional<double> joining_rate(probe::MediaInfo const& film);
 
 } // namespace aiselkwin_core::ffmpeg

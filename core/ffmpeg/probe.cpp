@@ -172,6 +172,16 @@ Duration delay_of(Json const* stream, Json const* format) {
     return start && file ? Duration::of_seconds(*start - *file).value_or(Duration()) : Duration();
 }
 
+// MP4 counts the packets, and each of AAC's lasts as long.
+bool is_unbroken(Json const* stream) {
+    constexpr double samples = 1024, hidden = 3 * samples; // encoders begin with some that nobody hears
+    auto const packets = finite_number(member(stream, "nb_frames"));
+    auto const length = finite_number(member(stream, "duration"));
+    auto const rate = finite_number(member(stream, "sample_rate"));
+    return as_text(member(stream, "codec_name")) == "aac" && packets && length && rate &&
+           std::abs(*length * *rate - *packets * samples) < hidden;
+}
+
 MediaTrack track_of(Json const* stream, bool audio) {
     auto const tags = member(stream, "tags");
     MediaTrack track{.index = as_unsigned(member(stream, "index")).value_or(0),
@@ -181,6 +191,7 @@ MediaTrack track_of(Json const* stream, bool audio) {
     if (audio) {
         track.channels = as_unsigned(member(stream, "channels"));
         track.sample_rate = as_text(member(stream, "sample_rate"));
+        track.unbroken = is_unbroken(stream);
     }
     return track;
 }
@@ -273,12 +284,6 @@ bool is_plain(Json const& answer) {
            std::ranges::count_if(streams_of(answer), is_picture) == 1;
 }
 
-// ffmpeg's build may have a suffix, which its ffprobe shares.
-fs::path ffprobe_beside(fs::path const& ffmpeg) {
-    auto const name = ffmpeg.filename().native();
-    return ffmpeg.parent_path() / (name.starts_with("ffmpeg") ? "ffprobe" + name.substr(6) : "ffprobe");
-}
-
 } // namespace
 
 std::string text_of(ProbeError const& error) {
@@ -289,6 +294,11 @@ std::string text_of(ProbeError const& error) {
             return fmt::format("ffprobe did not answer: {}", process::text_of(e.reason));
         },
         [](Failed) { return std::string("ffprobe answered with a failure"); });
+}
+
+fs::path ffprobe_beside(fs::path const& ffmpeg) {
+    auto const name = ffmpeg.filename().native();
+    return ffmpeg.parent_path() / (name.starts_with("ffmpeg") ? "ffprobe" + name.substr(6) : "ffprobe");
 }
 
 std::expected<std::string, ProbeError> ffprobe_json(fs::path const& ffprobe, fs::path const& file,

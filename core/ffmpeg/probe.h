@@ -27,6 +27,7 @@ struct MediaTrack {
     std::optional<std::uint64_t> channels;  // audio only
     std::optional<std::string> sample_rate; // audio only, "48000"
     Duration delay;                         // audio only: how much later than the file it begins
+    bool unbroken = false;                  // audio only: surely without a moment that holds no sound
 
     bool operator==(MediaTrack const&) const = default;
 };
@@ -64,6 +65,9 @@ struct DidNotAnswer {
 struct Failed {};
 using ProbeError = std::variant<NotJson, NoFormat, DidNotAnswer, Failed>;
 std::string text_of(ProbeError const& error); // "ffprobe answered with a failure"
+
+// ffmpeg's build may have a suffix, which its ffprobe shares.
+std::filesystem::path ffprobe_beside(std::filesystem::path const& ffmpeg);
 
 [[nodiscard]] std::expected<std::string, ProbeError> ffprobe_json(std::filesystem::path const& ffprobe,
                                                                   std::filesystem::path const& file,

@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/graph.h"
+#include "core/ffmpeg/retiming.h"
 
 #include <algorithm>
 #include <array>
@@ -25,26 +26,33 @@ std::optional<Duration> time_of(Options options, std::string_view name) {
     return time->negative ? Duration() : time->size;
 }
 
-// Whether another filter takes it back, as in "setpts=PTS+10/TB,subtitles=film.srt,setpts=PTS-10/TB": so the filters
-// between them see the film's own times.
-bool is_taken_back(graph::FilterNode const& filter, graph::FilterGraph const& graph) {
-    if (!filter.name.ends_with("setpts") || filter.params.empty()) return false;
-    auto opposite = filter.params[0].value;
-    if (!opposite.starts_with("PTS+") && !opposite.starts_with("PTS-")) return false;
-    opposite[3] = opposite[3] == '+' ? '-' : '+';
-    return std::ranges::any_of(graph, [&](graph::FilterNode const& other) {
-        return other.name == filter.name && !other.params.empty() && other.params[0].value == opposite;
-    });
+// Whether something is seen and heard at other moments behind the filters. What one of them adds, another may take
+// back, as in "setpts=PTS+10/TB,subtitles=film.srt,setpts=PTS-10/TB".
+bool changes_timing(std::string_view text) {
+    constexpr std::string_view moving[] = {"reverse", "areverse", "loop",          "tpad",      "apad",
+                                           "adelay",  "tile",     "thumbnail",     "select",    "aselect",
+                                           "xfade",   "concat",   "silenceremove", "acrossfade"};
+    double shift = 0;
+    for (auto const& filter : graph::parse_filtergraph(text)) {
+        auto const retiming = retiming_of(filter);
+        bool const is_end = filter.params.size() == 1 && filter.params[0].key == "end";
+        if (std::ranges::count(moving, filter.name) > 0 || !retiming || !retiming->only_shifts() ||
+            (filter.name.ends_with("trim") && !is_end))
+            return true;
+        shift += retiming->shift;
+    }
+    return std::abs(shift) > 1e-6;
 }
 
-// "fps" is none of these: it shows the same moments in more pictures or fewer.
-bool changes_timing(std::string_view graph) {
-    constexpr std::string_view names[] = {"setpts", "asetpts", "atempo",     "trim",         "atrim",
-                                          "loop",   "reverse", "areverse",   "tpad",         "select",
-                                          "concat", "xfade",   "acrossfade", "silenceremove"};
-    auto const filters = graph::parse_filtergraph(graph);
-    return std::ranges::any_of(filters, [&](graph::FilterNode const& filter) {
-        return std::ranges::find(names, filter.name) != std::end(names) && !is_taken_back(filter, filters);
+// "-frames:v 1"
+bool counts_pictures(gate::WrittenOption const& option) {
+    return option.value && (option.name.starts_with("-frames") || option.name == "-vframes");
+}
+
+bool is_mapped(Options options, std::string_view label) {
+    return std::ranges::any_of(options, [&](gate::WrittenOption const& option) {
+        auto const map = option.name == "-map" && option.value ? read_map(*option.value) : std::nullopt;
+        return map && map->label == label;
     });
 }
 
@@ -120,15 +128,71 @@ Stretch stretch(gate::PreparedCommand const& command) {
     return result;
 }
 
+std::vector<flow::Stream> made_streams(Options options, std::optional<Duration> video) {
+    auto const film = video ? std::optional(video->seconds()) : std::nullopt;
+    std::vector<flow::Stream> streams;
+    auto const add = [&](flow::Stream stream) {
+        auto const place = stream.kind == flow::Kind::Picture ? streams.begin() : streams.end();
+        streams.insert(place, std::move(stream));
+    };
+    for (auto const& option : options) {
+        if (!holds_complex_graph(option)) continue;
+        for (auto& outlet : flow::outlets(*option.value, film))
+            if (outlet.label.empty() || is_mapped(options, outlet.label)) add(std::move(outlet.stream));
+    }
+    auto const add_own = [&](flow::Kind kind) {
+        flow::Stream stream{.kind = kind, .end = film};
+        for (auto const& option : options)
+            if (holds_filters_of(kind, option)) stream = flow::outlets(*option.value, film).front().stream;
+        add(std::move(stream));
+    };
+    auto const taken = taken_streams(options);
+    if (taken.video) add_own(flow::Kind::Picture);
+    if (taken.audio) add_own(flow::Kind::Sound);
+    for (auto const& option : options) {
+        auto const map = option.name == "-map" && option.value ? read_map(*option.value) : std::nullopt;
+        if (map && !map->label && !map->removes && map->input != 0)
+            add({.kind = map->type == "a" ? flow::Kind::Sound : flow::Kind::Picture,
+                 .from = std::to_string(map->input)});
+    }
+    return streams;
+}
+
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video) {
-    auto const read = stretch(command);
-    auto const length = video ? read.within(*video) : read.length;
+    auto const options = gate::pair_output_options(command.output_options);
+    auto const read = stretch({.input_options = command.input_options});
+    auto const streams = made_streams(options, video ? read.within(*video) : read.length);
+    auto length = stretch(command).length;
+    if (video) length = stretch(command).within(*video);
+    if (!streams.empty() && streams.front().end)
+        length = stretch({.output_options = command.output_options})
+                     .within(Duration::of_seconds(*streams.front().end).value_or(Duration::longest()));
     if (media::extensions::kind_of_extension(command.output) != media::MediaKind::Image) return length;
-    for (auto const& option : gate::pair_output_options(command.output_options))
-        if (option.value && (option.name.starts_with("-frames") || option.name == "-vframes"))
+    for (auto const& option : options)
+        if (counts_pictures(option))
             if (auto const pictures = numbers::parse<std::uint32_t>(*option.value)) // at 25 a second
                 return std::min(length.value_or(Duration::longest()), milliseconds(*pictures * 40ULL));
     return length;
+}
+
+std::optional<Duration> certain_length(gate::PreparedCommand const& command, Duration video) {
+    constexpr double unnoticed = 0.1; // seconds
+    auto const options = gate::pair_output_options(command.output_options);
+    auto const is_one_of = [&](std::initializer_list<std::string_view> names) {
+        return std::ranges::any_of(options,
+                                   [&](auto const& o) { return std::ranges::count(names, o.name) > 0; });
+    };
+    bool const is_ended = is_one_of({"-t", "-to", "-shortest"});
+    auto const read = stretch({.input_options = command.input_options}).within(video);
+    std::optional<double> end;
+    for (auto const& stream : made_streams(options, read)) {
+        if (!stream.end && stream.from != "0" && is_ended)
+            continue; // a narration may be longer than the film
+        if (!stream.end || std::abs(*stream.end - end.value_or(*stream.end)) > unnoticed) return std::nullopt;
+        end = stream.end;
+    }
+    bool const is_other = is_one_of({"-copyts"}) || std::ranges::any_of(options, counts_pictures);
+    return end && !is_other ? output_length(command, video) : std::nullopt;
 }
 
 bool holds_graph(gate::WrittenOption const& option) {
@@ -139,6 +203,12 @@ bool holds_graph(gate::WrittenOption const& option) {
 
 bool holds_complex_graph(gate::WrittenOption const& option) {
     return holds_graph(option) && (option.name == "-filter_complex" || option.name == "-lavfi");
+}
+
+bool holds_filters_of(flow::Kind kind, gate::WrittenOption const& option) {
+    bool const of_sound = kind == flow::Kind::Sound;
+    return option.value && (option.name == (of_sound ? "-af" : "-vf") ||
+                            option.name.starts_with(of_sound ? "-filter:a" : "-filter:v"));
 }
 
 std::optional<Duration> source_offset(std::span<std::string const> arguments) {
@@ -152,10 +222,11 @@ std::optional<Duration> source_offset(std::span<std::string const> arguments) {
             auto const time = read_time(*option.value);
             if (!time || time->negative) return std::nullopt; // ffmpeg delays the output for a negative one
             latest = time->size;
-        } else if (option.name == "-itsoffset") {
+        } else if (option.name == "-itsoffset" && !of_source) {
             auto const time = read_time(*option.value);
-            if (!time || !time->negative) return std::nullopt;
-            latest += time->size; // as with_exact_seek() writes it
+            // As with_exact_seek() writes it, it leaves the film where it was sought.
+            if (!time || (!time->negative && time->size > latest)) return std::nullopt;
+            latest = time->negative ? latest + time->size : latest - time->size;
         } else if (option.name == "-i") {
             if (!of_source) of_source = latest;
             latest = {};
@@ -215,11 +286,30 @@ std::optional<Map> read_map(std::string_view value) {
     return map;
 }
 
+bool reads_input(Options options, std::uint32_t input) {
+    auto const is_of_it = [&](std::string_view label) {
+        auto const map = read_map(label);
+        return map && !map->label && map->input == input;
+    };
+    return std::ranges::any_of(options, [&](gate::WrittenOption const& option) {
+        if (option.name == "-map" && option.value) return is_of_it(*option.value);
+        return holds_graph(option) &&
+               std::ranges::any_of(graph::parse_filtergraph(*option.value), [&](auto const& filter) {
+                   return std::ranges::any_of(filter.input_labels, is_of_it);
+               });
+    });
+}
+
 Streams taken_streams(Options options) {
     auto const is_map = [](auto const& option) { return option.name == "-map" && option.value; };
     bool const only_exclusions = std::ranges::none_of(
         options, [&](auto const& option) { return is_map(option) && !option.value->starts_with('-'); });
     Streams taken{.video = only_exclusions, .audio = only_exclusions};
+    // Without a choice, what a graph makes takes the place of the film's own stream.
+    for (auto const& option : options)
+        if (only_exclusions && holds_complex_graph(option))
+            for (auto const& [stream, label, filter] : flow::outlets(*option.value, {}))
+                if (label.empty()) (stream.kind == flow::Kind::Sound ? taken.audio : taken.video) = false;
     for (auto const& option : options) {
         if (!is_map(option)) continue;
         auto const map = read_map(*option.value);

@@ -4,6 +4,7 @@
 // its streams. Whoever shows, estimates or follows a command asks here, so that all mean what ffmpeg means.
 
 #include "core/base/duration.h"
+#include "core/ffmpeg/flow.h"
 #include "core/ffmpeg/gate.h"
 
 #include <cstdint>
@@ -11,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace aiselkwin_core::ffmpeg::reading {
 
@@ -39,12 +41,18 @@ struct Stretch {
 };
 // What "-ss", "-t" and "-to" of a command leave of the loaded video, whoever asked for the seek.
 Stretch stretch(gate::PreparedCommand const& command);
-// Of a video that long, or of one whose length nobody knows. Changes of speed are not looked into.
+// What a command makes, its picture first. Of streams that come from elsewhere nobody knows the length.
+std::vector<flow::Stream> made_streams(std::span<gate::WrittenOption const> output_options,
+                                       std::optional<Duration> video);
+// Of a video that long, or of one whose length nobody knows.
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video);
+// None also where the streams end apart, or in a way that only ffmpeg knows.
+std::optional<Duration> certain_length(gate::PreparedCommand const& command, Duration video);
 
 // "-vf", "-filter:a:0", "-lavfi" and their like, with their value.
 bool holds_graph(gate::WrittenOption const& option);
 bool holds_complex_graph(gate::WrittenOption const& option); // one that takes its streams by their labels
+bool holds_filters_of(flow::Kind kind, gate::WrittenOption const& option); // the others: "-vf", "-filter:a"
 // Where in the loaded video the output begins, so that both can be shown at the same moment side by side.
 // `arguments` are all that ffmpeg got. None when the command moves its moments in another way than by "-ss", so
 // that no one offset fits.
@@ -68,6 +76,9 @@ struct Map {
     [[nodiscard]] bool takes_video() const;
 };
 std::optional<Map> read_map(std::string_view value); // none for programs, metadata and other rare forms
+
+bool reads_input(std::span<gate::WrittenOption const> output_options,
+                 std::uint32_t input); // any of its streams
 
 struct Streams {
     bool video = false;

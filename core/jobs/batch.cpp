@@ -109,12 +109,10 @@ std::string_view why_refused(safety::PathRefusal refusal) {
 }
 
 // The command as one file of the batch gets it.
-std::expected<gate::PreparedCommand, Refused> command_for(ffmpeg::probe::MediaInfo const& film,
-                                                          fs::path const& output, ProposedCommand command,
-                                                          fs::path const& video,
-                                                          ffmpeg::catalog::Catalog const& catalogue) {
+ProposedCommand command_for(ffmpeg::probe::MediaInfo const& film, fs::path const& output,
+                            ProposedCommand command, fs::path const& video) {
     command.output = output;
-    return pass_gate(fitting::fitted(std::move(command), film, video), film.path, catalogue);
+    return fitting::fitted(std::move(command), film, video);
 }
 
 // The command once for each file, which takes the loaded video's place.
@@ -156,7 +154,8 @@ private:
         line.output = *output;
         if (safety::same_path(*input, *output)) return refuse("its output is the very file it reads");
 
-        auto command = TRY(command_for({.path = *input}, *output, proposed_, video_, catalogue_));
+        auto command =
+            TRY(pass_gate(command_for({.path = *input}, *output, proposed_, video_), *input, catalogue_));
         std::error_code error;
         bool const replaces = command.output_kind == gate::OutputKind::Single && fs::exists(*output, error);
         return Runnable{std::move(command), replaces};
@@ -219,14 +218,15 @@ std::expected<BatchPlan, std::string> plan_batch(ProposedCommand const& command,
     return plan;
 }
 
-std::expected<gate::PreparedCommand, Refused> command_in_turn(ProposedCommand const& command,
-                                                              fs::path const& video, BatchLine const& line,
-                                                              ffmpeg::probe::MediaInfo const& film,
-                                                              ffmpeg::catalog::Catalog const& catalogue) {
-    auto fitting_one = TRY(command_for(film, line.runnable()->command.output, command, video, catalogue));
-    if (auto reason = fitting::refusal(fitting_one, film))
-        return std::unexpected(Refused{*std::move(reason)});
-    return fitting_one;
+std::expected<gate::PreparedCommand, Refused>
+command_in_turn(ProposedCommand const& command, fs::path const& video, BatchLine const& line,
+                ffmpeg::probe::MediaInfo const& film, fs::path const& ffmpeg,
+                ffmpeg::catalog::Catalog const& catalogue, CancelToken const& cancel) {
+    auto const fitting_one = fitting::begun_in_time(
+        command_for(film, line.runnable()->command.output, command, video), film, ffmpeg, cancel);
+    auto passed = TRY(pass_gate(fitting_one, film.path, catalogue));
+    if (auto reason = fitting::refusal(passed, film)) return std::unexpected(Refused{*std::move(reason)});
+    return passed;
 }
 
 std::string entry_name(BatchLine const& line) {

@@ -41,7 +41,8 @@ using BatchPlan = std::vector<BatchLine>;
 // What a runnable line runs once its turn has come and its film was looked into.
 [[nodiscard]] std::expected<ffmpeg::gate::PreparedCommand, Refused>
 command_in_turn(ProposedCommand const& command, std::filesystem::path const& video, BatchLine const& line,
-                ffmpeg::probe::MediaInfo const& film, ffmpeg::catalog::Catalog const& catalogue);
+                ffmpeg::probe::MediaInfo const& film, std::filesystem::path const& ffmpeg,
+                ffmpeg::catalog::Catalog const& catalogue, CancelToken const& cancel = {});
 
 std::string entry_name(BatchLine const& line); // of the output, or else the entry
 

@@ -2,6 +2,8 @@
 
 #include "core/base/extensions.h"
 #include "core/base/timecode.h"
+#include "core/ffmpeg/lead_in.h"
+#include "core/ffmpeg/picture_filters.h"
 #include "core/ffmpeg/reading.h"
 #include "core/ffmpeg/reversal.h"
 #include "core/jobs/fitting/rules.h"
@@ -14,19 +16,48 @@ namespace aiselkwin_core::jobs::fitting {
 
 namespace {
 
-// In this order: where the film is sought comes first, since it settles which times the filters see.
+// In this order: where the film is sought settles which times the filters see, and what they are given.
 void apply_rules(Command& command, Film const& film) {
-    begin_at_key_frame(command, film);
+    take_part_from_picture(command);
+    settle_part(command, film);
     hide_lead_in(command, film);
-    settle_clock(command, film);
-    keep_moments_without_sound(command, film);
     take_added_song(command, film);
-    outlast_song(command, film);
     make_playable(command, film);
+    keep_sides_even(command, film);
     burn_in_once(command, film);
-    begin_with_standing_picture(command, film);
-    mend_picture(command, film);
-    keep_beside_sound(command, film);
+    end_as_asked(command, film);
+    clean_picture(command, film);
+    clean_sound(command, film);
+    keep_rate(command, film);
+}
+
+// For one moment of it.
+Film with_standing_picture(Film film) {
+    constexpr double usual = 25;
+    film.uneven_rate = film.frame_rate.value_or(usual);
+    film.frame_rate.reset();
+    return film;
+}
+
+// Passages that the program itself has joined.
+ProposedCommand joined_in_time(ProposedCommand proposed, Film const& film,
+                               std::filesystem::path const& ffmpeg, CancelToken const& cancel) {
+    namespace assemble = ffmpeg::assemble;
+    std::vector<Duration> leads;
+    bool stands = false;
+    for (auto const& passage : proposed.kept) {
+        auto const sight = ffmpeg::look_at(ffmpeg, film, passage.start, cancel);
+        leads.push_back(sight.lead);
+        stands |= sight.stands;
+    }
+    if (!stands) return proposed;
+    auto const seen = ffmpeg::has_standing_pictures(film) ? film : with_standing_picture(film);
+    auto reel = assemble::reel_of(proposed.kept, seen, leads);
+    auto arguments = assemble::segments_command(proposed.kept, reel, seen, proposed.output);
+    if (!arguments) return proposed;
+    proposed.action.arguments = *std::move(arguments);
+    proposed.reel = std::move(reel);
+    return proposed;
 }
 
 // ffmpeg would end well and leave a file without a picture.
@@ -54,6 +85,24 @@ std::optional<std::string> loses_turn(ffmpeg::gate::PreparedCommand const& comma
         command.format.extension);
 }
 
+// Who names the film behind another file has counted it as the second input, while it always is the first: "put the
+// frog before this film" would put it behind. What only lies on the film, or sounds with it, is right all the same.
+std::optional<std::string> counts_film_twice(ffmpeg::gate::PreparedCommand const& command) {
+    namespace reading = ffmpeg::reading;
+    auto const options = ffmpeg::gate::pair_output_options(command.output_options);
+    auto const names_film = [&](ffmpeg::gate::ExtraInput const& input) {
+        auto const* const file = std::get_if<ffmpeg::gate::InputFile>(&input.source);
+        return file && file->path == command.input;
+    };
+    auto const again = std::ranges::find_if(command.extra_inputs, names_film);
+    if (again == command.extra_inputs.end()) return std::nullopt;
+    auto const number = static_cast<std::uint32_t>(again - command.extra_inputs.begin()) + 1;
+    auto const streams = reading::made_streams(options, {});
+    if (reading::reads_input(options, number) || streams.empty() || streams.front().from == "0")
+        return std::nullopt;
+    return "the loaded video is input 0 already: leave its own -i out, and number the streams anew";
+}
+
 } // namespace
 
 ProposedCommand fitted(ProposedCommand proposed, Film const& film, std::filesystem::path const& written_for) {
@@ -64,8 +113,23 @@ ProposedCommand fitted(ProposedCommand proposed, Film const& film, std::filesyst
     return proposed;
 }
 
+ProposedCommand begun_in_time(ProposedCommand proposed, Film const& film, std::filesystem::path const& ffmpeg,
+                              CancelToken const& cancel) {
+    if (proposed.reel) return joined_in_time(std::move(proposed), film, ffmpeg, cancel);
+    auto const command =
+        proposed.action.batch.empty() ? take_apart(proposed, film.path) : std::optional<Command>();
+    auto const start = command ? command->stretch().start : Duration();
+    if (start.is_zero() || !film.video_codec || command->copies_picture()) return proposed;
+    auto const sight = ffmpeg::look_at(ffmpeg, film, start, cancel);
+    if (sight.stands && !proposed.standing)
+        proposed = fitted(std::move(proposed), with_standing_picture(film));
+    if (proposed.standing) proposed.standing = sight.lead;
+    return proposed;
+}
+
 std::optional<std::string> refusal(ffmpeg::gate::PreparedCommand const& command, Film const& film) {
     if (auto reason = starts_too_late(command, film)) return reason;
+    if (auto reason = counts_film_twice(command)) return reason;
     if (auto reason = loses_turn(command, film)) return reason;
     return ffmpeg::reversal_refusal(command, film, platform::memory_size());
 }

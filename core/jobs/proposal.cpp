@@ -31,6 +31,7 @@ std::expected<gate::PreparedCommand, Refused> pass_gate(ProposedCommand const& c
     if (command.part)
         approved->input_options.insert(approved->input_options.end(),
                                        {"-t", media::timecode::format_hms_millis(*command.part)});
+    approved->standing = command.standing;
     approved->reel = command.reel;
     return *std::move(approved);
 }

@@ -19,9 +19,10 @@ namespace aiselkwin_core::jobs {
 
 struct ProposedCommand {
     chat::FfmpegAction action;
-    std::filesystem::path output;   // found inside a folder that may be written to
-    Duration start{};               // where ffmpeg begins to read the loaded video
-    std::optional<Duration> part{}; // how much of it is read; none: the rest
+    std::filesystem::path output;       // found inside a folder that may be written to
+    Duration start{};                   // where ffmpeg begins to read the loaded video
+    std::optional<Duration> part{};     // how much of it is read; none: the rest
+    std::optional<Duration> standing{}; // as the gate's PreparedCommand has it
     // Only for commands that the program wrote itself:
     std::vector<ffmpeg::assemble::Span> kept;   // the passages that are joined
     std::optional<ffmpeg::assemble::Reel> reel; // how they are read

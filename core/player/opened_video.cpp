@@ -2,6 +2,7 @@
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
+#include "core/ffmpeg/picture_filters.h"
 #include "core/media/video_key.h"
 #include "core/player/tracks.h"
 #include "core/runtime.h"
@@ -63,9 +64,10 @@ opening::Answer opened(opening::Question const& question, ffmpeg::locate::Ffmpeg
     auto const display = ffmpeg::probe::display_size(probe->info);
     if ((display.width == 0 || display.height == 0) && probe->info.audio_tracks.empty())
         return NothingToPlay{};
+    bool const is_plain = probe->is_plain && !ffmpeg::has_standing_pictures(probe->info);
     OpenedVideo video{.media = std::move(probe->info),
                       .picture_end = probe->picture_end,
-                      .is_plain = probe->is_plain,
+                      .is_plain = is_plain,
                       .ffmpeg = std::move(ffmpeg),
                       .folder = path_parts::parent(question.video),
                       .storage_key = chat::history_store::video_key(question.video)};
@@ -83,6 +85,8 @@ VideoPipeRequest pictures_of(ffmpeg::probe::MediaInfo const& media, fs::path ffm
             .source = media.path,
             .frame_rate = rate,
             .delay = media.video_delay,
+            .clock = media.clock,
+            .may_stand = ffmpeg::has_standing_pictures(media),
             .matrix = video_frame::matrix_of(media.color_space, lies ? display.width : display.height),
             .decoder_threads = video_pipe::threads_for(display.width, display.height, rate),
             .has_sound = !media.audio_tracks.empty()};

@@ -94,12 +94,16 @@ std::expected<void, process::SystemError> read_early_pictures(platform::Descript
 }
 
 // Until the last picture. What went wrong, if anything did.
-std::optional<std::string> decode(VideoPipeRequest const& request, PictureFormat format,
-                                  Deliver const& deliver, CancelToken const& stop) {
+std::optional<std::string> decode(VideoPipeRequest request, PictureFormat format, Deliver const& deliver,
+                                  CancelToken const& stop) {
     auto const size = bytes_of(format, request.width, request.height);
     if (!size || request.frame_rate.numerator == 0)
         return fmt::format("no {} picture of {}x{} pixels", name_of(format), request.width, request.height);
     throw_if_cancelled(stop); // the next seek came first
+    if (request.may_stand)
+        request.lead = ffmpeg::look_at(request.ffmpeg, {.path = request.source, .clock = request.clock},
+                                       request.start, stop)
+                           .lead;
     auto child =
         process::spawn_child(pipe_run::command(request.ffmpeg, video_pipe::build_command(request, format)));
     if (!child) return fmt::format("ffmpeg could not start: {}", child.error().text());
@@ -271,7 +275,8 @@ void append(Arguments& to, auto const& more) {
 // How long before the request's place ffmpeg's seek goes. The first pictures of an AVI are broken after any seek;
 // decoding them from the beginning costs nothing more, since the key frame before them is the first one.
 Duration lead_of(VideoPipeRequest const& request) {
-    return request.start < seconds(1) ? request.start : ffmpeg::lead_in(request.source, request.start);
+    if (request.start < seconds(1)) return request.start;
+    return std::max(request.lead, ffmpeg::lead_in(request.source, request.start));
 }
 
 // To the key frame before a moment. Its pictures have to be decoded in any case, and the last one before the moment

@@ -1,6 +1,7 @@
 #include "app/session/cards/check.h"
 
 #include "app/session/card/texts.h"
+#include "app/session/turn.h"
 #include "core/base/extensions.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
@@ -80,7 +81,7 @@ CommandAnswer approved(core::chat::policy::Runnable found, std::optional<Duratio
         checked.free_room = means.free_room(*folder);
     bool const unknown = !fast && !reading::copies_video(checked.command.output_options) &&
                          checked.estimate && hw::has_unprobed_hardware(ffmpeg, catalog->encoders);
-    return {std::move(checked), unknown};
+    return {.command = {}, .outcome = std::move(checked), .encoders_unknown = unknown};
 }
 
 // As a command that runs beside the loaded video names it; none for a name that leads elsewhere.
@@ -146,21 +147,29 @@ bool may_have_key(core::secrets::KeyStore const* keys, std::string_view provider
 
 } // namespace
 
-CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film const& film,
+CommandAnswer check_command(core::jobs::ProposedCommand const& proposed, Film const& film,
                             Means const& means) {
-    auto const catalog = means.catalogs->of(film->ffmpeg.ffmpeg);
-    auto found = core::chat::policy::check_ffmpeg_action(command, film->path(), *catalog);
-    return core::match(
+    auto const& ffmpeg = film->ffmpeg.ffmpeg;
+    auto command = core::jobs::fitting::begun_in_time(proposed, film->media, ffmpeg);
+    auto found = core::chat::policy::check_ffmpeg_action(command, film->path(), *means.catalogs->of(ffmpeg));
+    auto answer = core::match(
         std::move(found),
         [&](core::chat::policy::Runnable&& runnable) {
             if (auto reason = core::jobs::fitting::refusal(runnable.command, film->media))
-                return CommandAnswer{card_phase::Refused{*std::move(reason), false}};
+                return CommandAnswer{.command = {},
+                                     .outcome = card_phase::Refused{*std::move(reason), false}};
             return approved(std::move(runnable), command.length, film, means);
         },
-        [](core::jobs::batch::BatchPlan&& plan) { return CommandAnswer{std::move(plan)}; },
+        [](core::jobs::batch::BatchPlan&& plan) {
+            return CommandAnswer{.command = {}, .outcome = std::move(plan)};
+        },
         [](core::jobs::Refused&& refused) {
-            return CommandAnswer{card_phase::Refused{std::move(refused.reason), refused.output_outside}};
+            return CommandAnswer{.command = {},
+                                 .outcome =
+                                     card_phase::Refused{std::move(refused.reason), refused.output_outside}};
         });
+    answer.command = std::move(command);
+    return answer;
 }
 
 std::expected<AssemblyAnswer, std::string> check_assembly(core::jobs::CheckedAssemble const& files,
@@ -191,8 +200,7 @@ std::expected<AssemblyAnswer, std::string> check_assembly(core::jobs::CheckedAss
                                         .output = files.output,
                                         .kept = {},
                                         .length = built->duration};
-    auto check = check_command(command, film, means);
-    return AssemblyAnswer{std::move(command), std::move(lengths), std::move(check)};
+    return AssemblyAnswer{std::move(lengths), check_command(command, film, means)};
 }
 
 std::optional<estimate::Estimate> estimate_with_hardware(CheckedCommand const& checked,

@@ -5,9 +5,9 @@
 
 #include "app/session/card.h"
 #include "app/session/player_state.h"
-#include "app/session/turn.h"
 #include "core/base/cancel.h"
 #include "core/ffmpeg/catalog/slot.h"
+#include "core/secrets.h"
 
 #include <cstdint>
 #include <expected>
@@ -18,6 +18,10 @@
 #include <string>
 #include <variant>
 #include <vector>
+
+namespace AiSelkwin::session {
+struct Choices; // the user's, in turn.h
+}
 
 namespace AiSelkwin::session::card_check {
 
@@ -30,16 +34,17 @@ struct Means {
 };
 
 struct CommandAnswer {
+    core::jobs::ProposedCommand command; // as it runs: the film itself may have told more about its beginning
     std::variant<CheckedCommand, core::jobs::batch::BatchPlan, card_phase::Refused> outcome;
     bool encoders_unknown = false; // the estimate gets better once the hardware's encoders were tried
 };
-CommandAnswer check_command(core::jobs::ProposedCommand const& command, Film const& film, Means const& means);
+CommandAnswer check_command(core::jobs::ProposedCommand const& proposed, Film const& film,
+                            Means const& means);
 
 // The command for joining files, which depends on what is in them.
 struct AssemblyAnswer {
-    core::jobs::ProposedCommand command; // its description is the card's title
     std::vector<core::Duration> lengths; // of the inputs
-    CommandAnswer check;
+    CommandAnswer check;                 // its command's description is the card's title
 };
 // The error is a text for the card.
 [[nodiscard]] std::expected<AssemblyAnswer, std::string>

@@ -93,20 +93,21 @@ void Cards::start_check(ActionCard& card, card_kind::FfmpegCommand const& comman
 }
 
 void Cards::take_assembly(ActionCard& card, card_check::AssemblyAnswer answer) {
-    auto& command = std::get<card_kind::FfmpegCommand>(card.kind);
-    card.title = answer.command.action.description.value_or(card.title);
-    card.command_line = card_texts::proposed_command_text(answer.command, card.film->path());
-    command.proposed = std::move(answer.command);
+    card.title = answer.check.command.action.description.value_or(card.title);
+    auto& assembly = *std::get<card_kind::FfmpegCommand>(card.kind).assembly;
     for (std::size_t at = 0; at < answer.lengths.size(); ++at)
-        command.assembly->inputs[at].length = answer.lengths[at];
+        assembly.inputs[at].length = answer.lengths[at];
     take_check(card, std::move(answer.check));
 }
 
 void Cards::take_check(ActionCard& card, card_check::CommandAnswer answer) {
+    auto& command = std::get<card_kind::FfmpegCommand>(card.kind);
+    card.command_line = card_texts::proposed_command_text(answer.command, card.film->path());
+    command.proposed = std::move(answer.command);
     core::match(
         std::move(answer.outcome),
         [&](CheckedCommand&& checked) {
-            std::get<card_kind::FfmpegCommand>(card.kind).checked = std::move(checked);
+            command.checked = std::move(checked);
             make_ready(card, answer.encoders_unknown);
         },
         [&](jobs::batch::BatchPlan&& plan) {

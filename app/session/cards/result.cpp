@@ -3,10 +3,8 @@
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
-#include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
-#include "core/ffmpeg/run/hardening.h"
 #include "core/files.h"
 #include "core/runtime.h"
 #include "core/subtitles/ops.h"
@@ -68,28 +66,6 @@ bool has_picture(probe::MediaInfo const& media) {
     return media.video_codec || media.resolution;
 }
 
-// Changes of speed and the like are known to `reading`; these make a result longer or shorter in other ways.
-bool sets_length(gate::WrittenOption const& option) {
-    constexpr std::string_view options[] = {"-frames", "-vframes", "-copyts"};
-    constexpr std::string_view filters[] = {"apad", "adelay", "thumbnail", "tile"};
-    auto const is_one_of = [](auto const& names, std::string_view name) {
-        return std::ranges::find(names, name) != std::end(names);
-    };
-    return is_one_of(options, option.name.substr(0, option.name.find(':'))) ||
-           (reading::holds_graph(option) &&
-            std::ranges::any_of(core::ffmpeg::graph::parse_filtergraph(*option.value),
-                                [&](auto const& filter) { return is_one_of(filters, filter.name); }));
-}
-
-// What is added to the film, a song or an inset, is to last as long as the film does; what takes its place is not.
-bool takes_film(std::span<gate::WrittenOption const> options) {
-    auto const is_map = [](auto const& option) { return option.name == "-map" && option.value; };
-    return std::ranges::none_of(options, is_map) || std::ranges::any_of(options, [&](auto const& option) {
-               auto const map = is_map(option) ? reading::read_map(*option.value) : std::nullopt;
-               return map && !map->removes && (map->label || map->input == 0);
-           });
-}
-
 // ffprobe guesses the length of such a file by its size.
 bool tells_no_length(fs::path const& file) {
     return path_parts::lower_extension(file) == "aac";
@@ -134,12 +110,7 @@ std::optional<core::Duration> asked_length(card_kind::FfmpegCommand const& ran,
     auto const& command = ran.checked->command;
     bool const is_known =
         !film.duration.is_zero() && !tells_no_length(film.path) && !tells_no_length(command.output);
-    auto const arguments = core::ffmpeg::run::harden_args(command, command.output);
-    auto const options = gate::pair_output_options(command.output_options);
-    if (!is_known || !reading::source_offset(arguments) || !takes_film(options) ||
-        std::ranges::any_of(options, sets_length))
-        return std::nullopt;
-    return reading::output_length(command, film.duration);
+    return is_known ? reading::certain_length(command, film.duration) : std::nullopt;
 }
 
 std::optional<core::Duration> missed_length(probe::MediaInfo const& result, probe::MediaInfo const& film,

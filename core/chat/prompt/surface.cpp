@@ -50,7 +50,7 @@ void write_filters(std::string& prompt, std::span<allow::filters::FilterRule con
         if (!catalog.has_filter(rule.name)) continue;
         std::vector<std::string_view> keys;
         for (auto const& key : rule.keys)
-            if (key.kind != allow::filters::KeyKind::Refused) keys.push_back(key.name);
+            if (key.is_offered()) keys.push_back(key.name);
         prompt += fmt::format("    {}: {}\n", rule.name,
                               keys.empty() ? "no keys" : fmt::format("{}", fmt::join(keys, " ")));
     }

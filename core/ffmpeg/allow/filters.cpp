@@ -8,8 +8,8 @@ namespace aiselkwin_core::ffmpeg::allow::filters {
 
 namespace {
 
-// Keys take any text, or, by their last character, '*' one word, '@' a confined file, '!' nothing: they are
-// refused.
+// Keys take any text, or, by their last character, '*' one word, '@' a confined file, '!' nothing: they are refused. Of
+// one with an '=' only that value is taken.
 struct Row {
     std::string_view name;
     std::string_view positional_keys;
@@ -90,7 +90,8 @@ constexpr Row filter_rows[] = {
     {"asetpts", "expr", "expr"},
     {"atrim", "", "start starti end endi start_pts* end_pts* duration durationi start_sample* end_sample*"},
     {"aresample", "sample_rate",
-     "sample_rate* async* dither_method* filter_size* cutoff* resample_cutoff* resampler*"},
+     "sample_rate* async* min_hard_comp=0.04 first_pts=0 dither_method* filter_size* cutoff* "
+     "resample_cutoff* resampler*"},
     {"aformat", "", "sample_fmts f sample_rates r channel_layouts cl"},
     {"amix", "inputs", "inputs* duration* dropout_transition* weights normalize*"},
     {"amerge", "inputs", "inputs*"},
@@ -139,9 +140,10 @@ std::vector<std::string_view> words(std::string_view text) {
 }
 
 KeyRule read_key(std::string_view filter, std::string_view written) {
-    auto const name = written.substr(0, written.find_first_of("*@!"));
+    auto const name = written.substr(0, written.find_first_of("*@=!"));
     if (written.ends_with('*')) return {name, KeyKind::Word, ""};
     if (written.ends_with('@')) return {name, KeyKind::ConfinedFile, ""};
+    if (written.contains('=')) return {name, KeyKind::Own, written.substr(name.size() + 1)};
     if (!written.ends_with('!')) return {name, KeyKind::Expression, ""};
     auto const* const refused = std::ranges::find_if(
         refused_keys, [&](RefusedKey const& key) { return key.filter == filter && key.key == name; });

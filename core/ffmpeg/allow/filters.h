@@ -13,13 +13,15 @@ enum class KeyKind {
     Expression,   // any text: ffmpeg evaluates it or shows it
     Word,         // a number or one named constant
     ConfinedFile, // a file of the loaded video's folder
+    Own,          // the one value that the program itself writes
     Refused,
 };
 
 struct KeyRule {
     std::string_view name;
     KeyKind kind;
-    std::string_view reason; // of a refused one
+    std::string_view detail; // why it is refused, or the one value
+    [[nodiscard]] bool is_offered() const { return kind != KeyKind::Own && kind != KeyKind::Refused; }
 };
 
 struct FilterRule {

@@ -37,6 +37,12 @@ constexpr RefusedName table[] = {
     {"-dump_attachment", attachments},
     {"movie", open_with_i},
     {"amovie", open_with_i},
+    {"hstack", "widen the one picture with pad=iw*2:ih, then lay the other over it with overlay=W/2:0"},
+    {"vstack", "heighten the one picture with pad=iw:ih*2, then lay the other over it with overlay=0:H/2"},
+    {"aselect", "cut sound with atrim=start=10:end=14,asetpts=PTS-STARTPTS and join it with concat"},
+    {"colorchannelmixer",
+     "for a half transparent picture write -loop 1 -t 2 before its -i, and for its filters "
+     "format=rgba,fade=t=out:st=0:d=2:alpha=1,trim=start=1:end=1.04,setpts=PTS-STARTPTS"},
     {"m3u8", "HLS is not supported: write one .mp4, or parts named part_%03d.mp4"},
     {"mpd", "DASH is not supported: write one .mp4, or parts named part_%03d.mp4"},
 };

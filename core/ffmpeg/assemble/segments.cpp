@@ -160,7 +160,7 @@ Duration sum_durations(std::span<Span const> spans) {
     return sum;
 }
 
-Reel reel_of(std::span<Span const> passages, probe::MediaInfo const& film) {
+Reel reel_of(std::span<Span const> passages, probe::MediaInfo const& film, std::span<Duration const> leads) {
     // The decoder gives its last pictures only when more follow, and some files hold the sound seconds behind them.
     constexpr auto behind = seconds(3);
     // And its first ones after a key frame may lean on those before it.
@@ -173,7 +173,8 @@ Reel reel_of(std::span<Span const> passages, probe::MediaInfo const& film) {
     Grid const grid(film);
     Reel reel{.clock = film.clock, .parts = {}, .apart = {}};
     for (auto const& passage : passages) {
-        auto const lead = std::max(lead_in(film.path, passage.start), std::min(passage.start, before));
+        auto lead = std::max(lead_in(film.path, passage.start), std::min(passage.start, before));
+        if (reel.parts.size() < leads.size()) lead = std::max(lead, leads[reel.parts.size()]);
         auto const& part = reel.parts.emplace_back(grid.before(passage.start - lead), passage.end + behind);
         reel.apart = std::max(reel.apart, part.end - part.start);
         if (has_index) way_back = std::max(way_back, part.start);

@@ -18,18 +18,8 @@ struct Fade {
     Duration start, end;
 };
 
-// By either of its names, or by its place.
-std::string_view value_of(graph::FilterNode const& filter, std::string_view name, std::string_view short_name,
-                          std::optional<std::size_t> place = {}) {
-    std::string_view value;
-    for (std::size_t at = 0; at < filter.params.size(); ++at) {
-        auto const& [written, key, start, end] = filter.params[at];
-        if (key ? key == name || key == short_name : at == place) value = written;
-    }
-    return value;
-}
-
 std::optional<Fade> fade_of(graph::FilterNode const& filter, double frame_rate) {
+    using graph::value_of;
     if (filter.name != "fade" && filter.name != "afade") return std::nullopt;
     auto const time = [&](std::string_view in_seconds, std::string_view in_pictures) {
         if (auto const read = reading::read_time(in_seconds)) return std::optional(read->size);

@@ -25,15 +25,9 @@ struct Endless {
     bool filters_maps = false; // a filter that mapped streams pass through, as "-af" puts it there
 };
 
-std::optional<std::string_view> value_of(graph::FilterNode const& filter, std::string_view key) {
-    auto const found =
-        std::ranges::find_if(filter.params, [key](auto const& parameter) { return parameter.key == key; });
-    return found == filter.params.end() ? std::nullopt : std::optional<std::string_view>(found->value);
-}
-
 bool has_positive(graph::FilterNode const& filter, std::span<std::string_view const> keys) {
-    return std::ranges::any_of(
-        keys, [&](auto key) { return is_positive_time(value_of(filter, key).value_or("")); });
+    return std::ranges::any_of(keys,
+                               [&](auto key) { return is_positive_time(graph::value_of(filter, key)); });
 }
 
 // A count is without end when it is negative, which ffmpeg would also make of "0-1".
@@ -44,20 +38,18 @@ bool is_endless_count(std::string_view text) {
 bool ends_streams(graph::FilterNode const& filter) {
     constexpr std::string_view ends[] = {"end", "duration", "end_pts", "end_frame", "end_sample"};
     if (filter.name == "trim" || filter.name == "atrim") return has_positive(filter, ends);
-    if (filter.name == "overlay") return value_of(filter, "shortest") == "1";
-    auto const duration = filter.name == "amix" ? value_of(filter, "duration") : std::nullopt;
-    return duration == "first" || duration == "shortest";
+    if (filter.name == "overlay") return graph::value_of(filter, "shortest") == "1";
+    auto const duration = graph::value_of(filter, "duration");
+    return filter.name == "amix" && (duration == "first" || duration == "shortest");
 }
 
 std::optional<Endless> endless_filter(graph::FilterNode const& filter) {
     constexpr std::string_view pad_lengths[] = {"pad_dur", "whole_dur", "pad_len", "whole_len"};
     Endless found{.name = filter.name, .video = filter.name != "apad", .audio = filter.name == "apad"};
     if (filter.name == "apad" && !has_positive(filter, pad_lengths)) return found;
-    if (filter.name == "tpad" && is_endless_count(value_of(filter, "stop").value_or(""))) return found;
+    if (filter.name == "tpad" && is_endless_count(graph::value_of(filter, "stop"))) return found;
     if (filter.name != "loop" || filter.params.empty()) return std::nullopt;
-    auto const& first = filter.params.front();
-    auto const count = first.key ? value_of(filter, "loop").value_or("") : std::string_view(first.value);
-    return is_endless_count(count) ? std::optional(found) : std::nullopt;
+    return is_endless_count(graph::value_of(filter, "loop", {}, 0)) ? std::optional(found) : std::nullopt;
 }
 
 void add_endless_filters(std::vector<Endless>& found, WrittenOption const& option) {

@@ -1,5 +1,6 @@
 #include "core/ffmpeg/gate/filter_checks.h"
 
+#include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
@@ -134,7 +135,7 @@ std::expected<KeyRule, Refusal> find_key(FilterRule const& rule, std::string_vie
     if (key == "enable") return KeyRule{key, KeyKind::Expression, ""}; // the timeline option of every filter
     std::vector<std::string_view> known;
     for (auto const& allowed : rule.keys)
-        known.push_back(allowed.name);
+        if (allowed.kind != KeyKind::Own) known.push_back(allowed.name);
     known.push_back("enable");
     return refuse_parameter(parameter,
                             fmt::format("the keys of {} are: {}", rule.name, fmt::join(known, ", ")));
@@ -167,6 +168,17 @@ bool may_loop_for_ever(std::string_view filter, std::string_view key, std::strin
     return evaluated.contains("while(") || repeats_within_repeated(evaluated);
 }
 
+// Silence before a sound may fill a disk. "2000", "2s" or "44100S", which counts samples.
+bool is_short_delay(std::string_view value) {
+    constexpr double longest = 24 * 3600, fewest_samples = 8000; // in a second
+    double unit = 0.001;
+    if (value.ends_with('s')) unit = 1;
+    if (value.ends_with('S')) unit = 1 / fewest_samples;
+    if (unit != 0.001) value.remove_suffix(1);
+    auto const delay = numbers::parse<double>(value);
+    return delay && *delay >= 0 && *delay * unit <= longest;
+}
+
 std::expected<ReadFilter, Refusal> check_parameters(FilterRule const& rule, FilterNode const& node,
                                                     std::filesystem::path const& video,
                                                     std::vector<Edit>& edits) {
@@ -182,6 +194,8 @@ std::expected<ReadFilter, Refusal> check_parameters(FilterRule const& rule, Filt
         auto const name = shown_name(fmt::format("{}.{}", rule.name, *key));
         auto const found = TRY(find_key(rule, *key, name));
         auto value = parameter.value;
+        if (rule.name == "adelay" && *key == "delays" && !is_short_delay(value))
+            return refuse_parameter(name, "expected milliseconds such as 2000, at most a day");
         switch (found.kind) {
         case KeyKind::Expression:
             if (may_loop_for_ever(rule.name, *key, value))
@@ -192,8 +206,12 @@ std::expected<ReadFilter, Refusal> check_parameters(FilterRule const& rule, Filt
             if (!value_matches_kind(Form::Word, value))
                 return refuse_parameter(name, "expected a number or one named constant, one word");
             break;
+        case KeyKind::Own:
+            if (value != found.detail)
+                return refuse_parameter(name, fmt::format("expected {}", found.detail));
+            break;
         case KeyKind::Refused:
-            return refuse_parameter(name, std::string(found.reason));
+            return refuse_parameter(name, std::string(found.detail));
         case KeyKind::ConfinedFile: {
             auto const path = TRY(confine(rule.name, name, value, video));
             edits.push_back({parameter.start, parameter.end, *key + "=" + escaped_path(path)});

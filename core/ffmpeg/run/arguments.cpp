@@ -55,6 +55,8 @@ std::string text_of(SplitError const& error) {
         [](ForbiddenCharacter const& e) {
             auto text = "arguments hold a forbidden character: " + quoted(e.character);
             if (e.character == U'&') text += "; a subtitle's colour is written 0xBBGGRR";
+            if (e.character == U'|')
+                text += "; adelay=2000:all=1 delays every channel, and -ac or aformat choose the channels";
             if (!text::is_control(e.character))
                 text += "; another file with such a name has to be renamed first";
             return text;

@@ -64,6 +64,13 @@ void append_output(Arguments& arguments, gate::PreparedCommand const& command,
     }
 }
 
+// With "-copyts" an output counts by the file's own clock.
+Duration dropped_by(std::span<gate::WrittenOption const> options) {
+    auto const start = reading::last_time(options, "-ss");
+    bool const is_other = std::ranges::count(options, "-copyts", &gate::WrittenOption::name) > 0;
+    return start && !start->negative && !is_other ? start->size : Duration();
+}
+
 // Where the film is sought, ffmpeg begins at the key frame before the moment. A copied picture needs what lies between;
 // a sound that is copied beside an encoded picture, or alone, would begin that much too early.
 bool copies_only_sound(std::span<std::string const> input_options,
@@ -110,12 +117,13 @@ std::vector<std::string> null_copy_output(std::span<std::string const> range) {
 std::vector<std::string> harden_args(gate::PreparedCommand const& command,
                                      std::filesystem::path const& output) {
     Arguments arguments;
-    auto const seek = with_exact_seek(command.input, command.input_options);
+    auto const options = gate::pair_output_options(command.output_options);
+    auto const seek = with_exact_seek(command.input, command.input_options,
+                                      {.standing = command.standing, .dropped = dropped_by(options)});
     append(arguments,
            command.reel ? confined_reel(command.input, *command.reel) : confined_input(command.input, seek));
     for (auto const& extra : command.extra_inputs)
         append_extra_input(arguments, extra);
-    auto const options = gate::pair_output_options(command.output_options);
     // Packets from before the moment are dropped only when the output asks for it.
     bool const begins_early =
         seek != command.input_options || copies_only_sound(command.input_options, options);

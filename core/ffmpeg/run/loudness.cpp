@@ -24,7 +24,10 @@ using gate::WrittenOption;
 // without sound may stand before it.
 std::optional<graph::FilterNode> unmeasured_loudnorm(std::string_view text) {
     auto filters = graph::parse_filtergraph(text);
-    if (filters.size() == 2 && filters[0].name == "aresample") filters.erase(filters.begin());
+    if (filters.size() == 2 && filters[0].name == "aresample") {
+        filters[1].input_labels = filters[0].input_labels;
+        filters.erase(filters.begin());
+    }
     if (filters.size() != 1 || filters[0].raw_name != "loudnorm" || filters[0].hides_colon)
         return std::nullopt;
     for (auto const& parameter : filters[0].params)

@@ -1,7 +1,9 @@
 #include "core/jobs/fitting/command.h"
 
 #include "core/base/extensions.h"
+#include "core/base/path_parts.h"
 #include "core/base/timecode.h"
+#include "core/ffmpeg/allow/encoders.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/run/arguments.h"
 
@@ -15,6 +17,7 @@ namespace {
 
 namespace gate = ffmpeg::gate;
 namespace reading = ffmpeg::reading;
+using ffmpeg::flow::Kind;
 using media::timecode::format_hms_millis;
 
 using Arguments = std::span<std::string const>;
@@ -42,20 +45,6 @@ NamedFilm named_film(Arguments inputs, std::filesystem::path const& film) {
     return start && !start->negative ? NamedFilm{4, start->size} : NamedFilm{};
 }
 
-bool holds_filters_of(Stream stream, Option const& option) {
-    bool const of_sound = stream == Stream::Sound;
-    return option.value && (option.name == (of_sound ? "-af" : "-vf") ||
-                            option.name.starts_with(of_sound ? "-filter:a" : "-filter:v"));
-}
-
-// A graph may name what it gets and what it gives: "[in]scale=640:-2[out]".
-std::string chained(std::string_view first, std::string_view second) {
-    if (second.starts_with('['))
-        return fmt::format("{}{};{}", first, second.substr(0, second.find(']') + 1), second);
-    if (first.ends_with(']')) return fmt::format("{};{}{}", first, first.substr(first.rfind('[')), second);
-    return fmt::format("{},{}", first, second);
-}
-
 } // namespace
 
 std::vector<gate::WrittenOption> Command::written() const {
@@ -81,8 +70,37 @@ reading::Stretch Command::stretch() const {
     return reading::stretch(read);
 }
 
+Duration Command::read_of(Duration film) const {
+    return reading::Stretch{start, part}.within(film);
+}
+
 bool Command::makes_film() const {
     return media::extensions::kind_of_extension(output) == media::MediaKind::Video;
+}
+
+bool Command::copies_picture() const {
+    auto const arguments = output_arguments();
+    return makes_film() && reading::copies_video(arguments) && reading::keeps_video(arguments);
+}
+
+bool Command::times_pictures() const {
+    return std::ranges::any_of(options, [](Option const& option) {
+        return option.name == "-vsync" || option.name.starts_with("-fps_mode");
+    });
+}
+
+std::string Command::video_encoder() const {
+    constexpr std::string_view of_h264[] = {"mp4", "mov", "mkv"};
+    auto const arguments = output_arguments();
+    if (std::ranges::count(arguments, "-vn") > 0) return "";
+    if (auto const named = reading::video_encoder(arguments))
+        return std::string(ffmpeg::allow::encoders::encoder_meant_by(*named));
+    return std::ranges::count(of_h264, path_parts::lower_extension(output)) > 0 ? "libx264" : "";
+}
+
+bool Command::refuses_odd_sides() const {
+    auto const encoder = video_encoder();
+    return encoder == "libx264" || encoder == "libx265";
 }
 
 void Command::remove(std::initializer_list<std::string_view> names) {
@@ -109,16 +127,23 @@ void Command::seek_in_output() {
     start = {};
 }
 
-void Command::add_filters(Stream stream, Place place, std::string_view filters) {
-    bool has_own = false;
+bool Command::add_first(Kind kind, std::string_view filters) {
+    auto const taken = reading::taken_streams(written()), copied = reading::copied_streams(written());
+    auto const made = media::extensions::kind_of_extension(output);
+    bool encodes = kind == Kind::Sound ? taken.audio && !copied.audio && made != media::MediaKind::Image
+                                       : taken.video && !copied.video && made != media::MediaKind::Audio;
+    bool enters = encodes;
     for (auto& option : options) {
-        if (!holds_filters_of(stream, option)) continue;
-        has_own = true;
-        if (option.value->contains(filters)) continue; // a command may be fitted once more
-        option.value =
-            place == Place::First ? chained(filters, *option.value) : chained(*option.value, filters);
+        bool const is_own = option.value && reading::holds_filters_of(kind, {option.name, *option.value});
+        if (!(is_own && encodes) &&
+            !(option.value && reading::holds_complex_graph({option.name, *option.value})))
+            continue;
+        if (is_own) encodes = false; // the filters have their place
+        option.value = ffmpeg::flow::with_first(*option.value, kind, filters);
+        enters |= option.value->contains(filters);
     }
-    if (!has_own) options.push_back({stream == Stream::Sound ? "-af" : "-vf", std::string(filters)});
+    if (encodes) options.push_back({kind == Kind::Sound ? "-af" : "-vf", std::string(filters)});
+    return enters;
 }
 
 std::vector<std::string> names_of_filters(std::span<gate::WrittenOption const> options) {
@@ -138,6 +163,7 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
     auto const named = named_film(inputs, film);
     Command command{.start = proposed.start + named.start,
                     .part = proposed.part,
+                    .standing = proposed.standing,
                     .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(named.arguments), inputs.end()},
                     .options = {},
                     .output = proposed.output,
@@ -161,6 +187,7 @@ void write(Command const& command, std::filesystem::path const& film, ProposedCo
     proposed.action.arguments = *std::move(text);
     proposed.start = command.start;
     proposed.part = command.part;
+    proposed.standing = command.standing;
 }
 
 } // namespace aiselkwin_core::jobs::fitting

@@ -3,6 +3,7 @@
 // A model's command, taken apart: what the rules look at and change.
 
 #include "core/base/duration.h"
+#include "core/ffmpeg/flow.h"
 #include "core/ffmpeg/gate.h"
 #include "core/ffmpeg/reading.h"
 #include "core/jobs/proposal.h"
@@ -22,15 +23,13 @@ struct Option {
     std::optional<std::string> value;
 };
 
-enum class Stream { Picture, Sound };
-enum class Place { First, Last };
-
 struct Command {
     // How ffmpeg reads the film itself, which is always its first input: from where, and how much.
     Duration start;
     std::optional<Duration> part;
-    std::vector<std::string> inputs; // the further ones with their options: "-loop", "1", "-i", "logo.png"
-    std::vector<Option> options;     // of the output
+    std::optional<Duration> standing; // as the proposal has it
+    std::vector<std::string> inputs;  // the further ones with their options: "-loop", "1", "-i", "logo.png"
+    std::vector<Option> options;      // of the output
     std::filesystem::path output;
     bool names_film = false; // also where its name could be left out
 
@@ -38,15 +37,21 @@ struct Command {
     [[nodiscard]] std::vector<ffmpeg::gate::WrittenOption> written() const;
     [[nodiscard]] std::vector<std::string> output_arguments() const;
     [[nodiscard]] ffmpeg::reading::Stretch stretch() const; // of the film that ends up in the output
-    [[nodiscard]] bool makes_film() const;                  // by its name, and neither a sound nor a picture
+    [[nodiscard]] Duration read_of(Duration film) const;    // how much of it enters the filters
+
+    [[nodiscard]] bool makes_film() const; // by its name, and neither a sound nor a picture
+    [[nodiscard]] bool copies_picture() const;
+    [[nodiscard]] bool times_pictures() const;       // by itself, with "-vsync" or "-fps_mode"
+    [[nodiscard]] std::string video_encoder() const; // also where nobody names one, as far as it matters here
+    [[nodiscard]] bool refuses_odd_sides() const;
 
     void remove(std::initializer_list<std::string_view> names);
     // The output's "-ss" becomes one of the film, and what counted on it goes along.
     void seek_in_film();
     void seek_in_output(); // the other way round
-    // In front of the command's own "-vf" or "-af", or behind it, or as one. A "-filter_complex" is left alone: it has
-    // names for its streams.
-    void add_filters(Stream stream, Place place, std::string_view filters);
+    // In front of all other filters, wherever the film's picture or sound enters the command and isn't copied. False
+    // where it doesn't.
+    bool add_first(ffmpeg::flow::Kind kind, std::string_view filters);
 };
 
 std::vector<std::string> names_of_filters(std::span<ffmpeg::gate::WrittenOption const> options);

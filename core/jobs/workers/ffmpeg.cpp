@@ -77,7 +77,8 @@ RunningWork start_batch_line(BatchLineRequest request, Wake wake) {
             if (auto const film =
                     ffmpeg::probe::probe_with_program(request.ffmpeg.ffprobe, planned.input, cancel)) {
                 auto fitting = batch::command_in_turn(request.command, request.video, request.line, *film,
-                                                      *request.catalogs->of(request.ffmpeg.ffmpeg));
+                                                      request.ffmpeg.ffmpeg,
+                                                      *request.catalogs->of(request.ffmpeg.ffmpeg), cancel);
                 if (!fitting)
                     return (void)messages.send(failed_result(kind, std::move(fitting).error().reason));
                 command = *std::move(fitting);

@@ -77,7 +77,7 @@ public:
 
 TEST(CardView, LeadsFromAProposalToItsResult) {
     Bench bench;
-    std::string const arguments = "-ss 1 -t 1 -c:v copy -lavfi [0:a]volume=2[a] -map 0:v -map [a]";
+    std::string const arguments = "-copyts -ss 1 -t 1 -c copy";
     bench.cut(arguments, "cut.mp4", R"(,"description":"The last second")");
     EXPECT_TRUE(bench.shows("The last second"));
     EXPECT_TRUE(bench.shows("ffmpeg -i film.mp4 " + arguments + " cut.mp4"));

@@ -52,7 +52,7 @@ TEST(Clock, KeepsThePartFromTheRestOfTheFilm) {
         {"-t 4 -af areverse", true},
         {"-t 4 -vf split[a][b];[a]palettegen[p];[b][p]paletteuse", true},
         {"-ss 2 -vf fade=d=1", true},
-        {"-ss 2 -vf setpts=PTS-STARTPTS,fade=t=out:st=9", false},
+        {"-ss 2 -vf setpts=PTS-STARTPTS,fade=t=out:st=9", true},
         {"-ss 2 -filter_complex [1:v]setpts=PTS+12/TB[i];[0:v][i]overlay", false},
         {"-ss 2 -filter_complex [1:v]setpts=PTS/2[i];[0:v][i]overlay", false},
         {"-ss 2 -filter_complex [1:v]scale=99:-2[i];[0:v]reverse[v];[v][i]overlay", true},

@@ -138,6 +138,7 @@ TEST_F(Cut, BeginsWhereItWasAskedTo) {
     for (std::string const name : {"counting.ts", "counting.mpg", "counting.mkv"}) {
         auto const film = counting_film(name);
         EXPECT_EQ(made(film, "-t 3", name + ".mp4", seek), "19 20 21 22") << name;
+        EXPECT_EQ(made(film, "-ss 19.5 -t 3", name + "-2.mp4"), "19 20 21 22") << name;
         if (name.ends_with(".mpg")) continue; // pictures this small share packets, which cannot be copied
         // Copied, the picture begins with a key frame.
         auto const copied = made(film, "-t 3 -c copy", name + ".copied.ts", seek);

@@ -20,6 +20,7 @@ TEST(PictureFilters, MendOnlyWhatAFilmNeeds) {
         {{.resolution = "1280x720", .frame_rate = 7.4, .uneven_rate = 60}, "fps=60", 60},
         {{.resolution = "1280x720", .frame_rate = 7.4, .uneven_rate = 8}, "fps=25", 25},
         {{.resolution = "1280x720", .uneven_rate = 60}, "fps=60", 60},
+        {{.resolution = "1280x720", .frame_rate = 90, .uneven_rate = 90}, "fps=90", 90},
         {{.resolution = "853x480"}, "crop=trunc(iw/2)*2:trunc(ih/2)*2", {}},
         {{.resolution = "854x481", .frame_rate = 21.4, .uneven_rate = 30, .interlaced = true},
          "yadif=deint=interlaced fps=source_fps crop=trunc(iw/2)*2:trunc(ih/2)*2",

@@ -64,6 +64,31 @@ TEST(Reading, TellsWhichStretchACommandReads) {
     EXPECT_EQ(output_length(still, seconds(7200)), milliseconds(40));
 }
 
+TEST(Reading, FollowsAFilmOfAMinuteThroughItsFilters) {
+    std::pair<char const*, std::optional<Duration>> const cases[] = {
+        {"-vf setpts=PTS/2 -af atempo=2", seconds(30)},
+        {"-vf setpts=2/3*(PTS-STARTPTS) -af atempo=1.5", seconds(40)},
+        {"-vf setpts=PTS/(4/3) -an", seconds(45)},
+        {"-lavfi [0:v]setpts=0.5*PTS[v];[0:a]atempo=2.0[a] -map [v] -map [a]", seconds(30)},
+        {"-lavfi [1:v]setpts=PTS/2[i];[0:v][i]overlay", seconds(60)},
+        {"-vf trim=end=5 -an", seconds(5)},
+        {"-lavfi [0:v]trim=start=1:end=3,setpts=PTS-STARTPTS[a];[0:v]trim=start=50,setpts=PTS-STARTPTS[b];"
+         "[a][b]concat=n=2:v=1:a=0[v] -map [v] -an",
+         seconds(12)},
+        {"-ss 10 -vf setpts=PTS-STARTPTS,hflip", seconds(50)},
+        // Its sound goes on, another film follows, or only ffmpeg knows.
+        {"-vf setpts=PTS/2", {}},
+        {"-lavfi [0:v][1:v]concat[v] -map [v]", {}},
+        {"-vf setpts=PTS*random(0) -an", {}},
+        {"-vf setpts=N/30/TB -an", {}},
+        {"-vf select=eq(n\\,7) -an", {}},
+    };
+    for (auto const& [written, length] : cases)
+        EXPECT_EQ(certain_length({.output_options = run::split_arguments(written).value()}, seconds(60)),
+                  length)
+            << written;
+}
+
 TEST(Reading, FindsTheVideoEncoder) {
     using Options = std::vector<std::string>;
     EXPECT_EQ(video_encoder(Options{"-c:v", "libx264", "-c:a", "aac"}), "libx264");
@@ -119,6 +144,8 @@ TEST(Reading, FindsWhereTheOutputBeginsInItsSource) {
         {"-i in.mp4 -vf subtitles=/films/fps/loop/trim.srt,fps=30 out.mp4", Duration()},
         {"-i in.mp4 -vf scale=640:-2 out.mp4", Duration()},
         {"-ss 9 -i in.mp4 -vf setpts=PTS+9/TB,ass=a.ass,setpts=PTS-9/TB out.mp4", seconds(9)},
+        {"-ss 80 -itsoffset 80 -i in.mp4 -ss 90 -vf fps=25 out.mp4", seconds(90)},
+        {"-ss 9 -i in.mp4 -vf fps=25:start_time=0,trim=end=5,hflip out.mp4", seconds(9)},
         {"-ss 9 -i in.mp4 -vf setpts=PTS+9/TB,ass=a.ass out.mp4", {}},
     };
     for (auto const& [command, offset] : cases)

@@ -32,6 +32,10 @@ TEST_F(FilterChecks, TellTheModelWhatIsWrong) {
         {"hue=foo=1", "filter parameter 'hue.foo' is not allowed: the keys of hue are: h, s, H, b, enable"},
         {"scale=640:360:interl=a b",
          "filter parameter 'scale.interl' is not allowed: expected a number or one named"},
+        {"aresample=async=1:first_pts=-9000000000000",
+         "filter parameter 'aresample.first_pts' is not allowed: expected 0"},
+        {"adelay=9000000000000", "filter parameter 'adelay.delays' is not allowed: expected milliseconds"},
+        {"adelay=90000s:all=1", "filter parameter 'adelay.delays' is not allowed: expected milliseconds"},
         {"drawtext=textfile=t.txt",
          "filter parameter 'drawtext.textfile' is not allowed: reads the text from a file"},
         {"drawtext=/text=t.txt",
@@ -67,7 +71,8 @@ TEST_F(FilterChecks, TellTheModelWhatIsWrong) {
 TEST_F(FilterChecks, LeaveAGoodGraphAsItIs) {
     for (auto const* const graph :
          {"[0:v]scale=w=640:h=-2,setsar=1[v];[v][1:v]overlay=x=10:y=10:enable='between(t,1,5)'",
-          "pan=mono|c0=0.5*c0+0.5*c1", "pan=stereo|c0=c0|c1=-c1", R"(drawtext=text='a\:b, c':fontsize=h/20)"})
+          "aresample=async=1:first_pts=0,adelay=7.2e6:all=1,adelay=2s", "pan=mono|c0=0.5*c0+0.5*c1",
+          "pan=stereo|c0=c0|c1=-c1", R"(drawtext=text='a\:b, c':fontsize=h/20)"})
         EXPECT_EQ(check_filter_graph(graph, video, catalogue().filters), graph);
 }
 

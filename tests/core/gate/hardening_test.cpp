@@ -94,6 +94,22 @@ TEST_F(Hardening, OpensNoPlaylist) {
     EXPECT_FALSE(runs("-i list.mkv -map 1 -c copy", "stolen.mkv"));
 }
 
+// Three hours of them take a minute.
+TEST_F(Hardening, ReadsNothingThatTheOutputDrops) {
+    std::pair<char const*, Arguments> const cases[] = {
+        {"-ss 02:59:50 -t 5", {"-ss", "02:59:40.000", "-itsoffset", "02:59:40.000"}},
+        {"-ss 60 -i film.mp4 -ss 30 -t 5", {"-ss", "00:01:20.000", "-itsoffset", "00:00:20.000"}},
+        {"-ss 8 -t 5", {}},
+        {"-ss 02:59:50 -copyts -t 5", {}},
+    };
+    for (auto const& [written, sought] : cases) {
+        auto const arguments = arguments_of(written);
+        auto const found = std::ranges::search(arguments, sought);
+        EXPECT_EQ(found.size(), sought.size()) << written;
+        EXPECT_EQ(std::ranges::count(arguments, "-itsoffset"), sought.empty() ? 0 : 1) << written;
+    }
+}
+
 TEST_F(Hardening, KeepsFfmpegReadingWhenOneKindOfStreamIsCopied) {
     struct {
         char const* video;

@@ -137,7 +137,7 @@ TEST_F(Check, FitsEachLineOfABatchToItsOwnFilm) {
             .action = {.arguments = arguments, .output = "{name}-2.mkv", .batch = {"other.mp4"}}};
         auto const plan = batch::plan_batch(command, film, catalogue()).value();
         info.path = *plan[0].input;
-        auto const fitting = batch::command_in_turn(command, film, plan[0], info, catalogue());
+        auto const fitting = batch::command_in_turn(command, film, plan[0], info, "ffmpeg", catalogue());
         return fitting ? fmt::to_string(fmt::join(fitting->output_options, " ")) : fitting.error().reason;
     };
     EXPECT_EQ(in_turn("-crf 20", {.pixel_format = "yuv420p10le"}), "-crf 20 -pix_fmt yuv420p");

@@ -2,6 +2,7 @@
 
 #include "film_folder.h"
 
+#include "core/base/text.h"
 #include "core/ffmpeg/run/arguments.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/runner.h"
@@ -38,8 +39,9 @@ protected:
         auto const loaded = folder.path() / fs::path("film").replace_extension(source.extension());
         fs::copy_file(source, loaded, fs::copy_options::overwrite_existing);
         auto const info = probe::probe_media_info("ffprobe", loaded).value();
-        auto const fitting =
-            fitting::fitted({.action = {.arguments = arguments}, .output = folder.path() / output}, info);
+        auto const fitting = fitting::begun_in_time(
+            fitting::fitted({.action = {.arguments = arguments}, .output = folder.path() / output}, info),
+            info, "ffmpeg");
         auto const command = pass_gate(fitting, loaded, catalogue());
         EXPECT_TRUE(command) << arguments << ": " << command.error().reason;
         if (!command) return {};
@@ -136,18 +138,28 @@ TEST_F(FittedRun, EncodesAWindowWithOddSides) {
 }
 
 TEST_F(FittedRun, ShowsThePictureThatStandsWhereAPartBegins) {
-    // Nothing happens on this screen between 4 and 14 s; then it becomes white.
+    // Nothing happens on this screen between 4 and 14 s; then it becomes white. Matroska's header doesn't tell.
     constexpr auto made_of =
         "-f lavfi -i color=black:s=64x48:r=25:d=10 -f lavfi -i color=white:s=64x48:r=25:d=9 "
         "-f lavfi -i sine=d=23 -map [v] -map 2 -vsync vfr -c:v libx264 -c:a aac -filter_complex "
         "\"[0][1]concat,select='lt(t,4)+gte(t,10)',setpts='PTS+gte(T,10)*4/TB'[v]\"";
-    auto const screen = aiselkwin_tests::media("screen.mp4", run::split_arguments(made_of).value());
-    for (auto const* const written :
-         {"-ss 6 -to 18", "-ss 6 -i film.mp4 -t 12 -c:a copy",
-          "-ss 6 -t 12 -vf fade=t=in:d=1,fade=t=out:st=11:d=1", "-ss 6 -t 12 -r 10"}) {
-        (void)made(screen, written, "part.mp4");
-        auto const seen = seen_in(folder.path() / "part.mp4");
-        EXPECT_TRUE(seen.starts_with("########.")) << written << ": " << seen;
+    std::pair<char const*, char const*> const cases[] = {
+        {"-ss 6 -to 18", "########...."},
+        {"-ss 6 -i film.mp4 -t 12 -c:a copy", "########...."},
+        {"-ss 6 -t 12 -vf fade=t=in:d=1,fade=t=out:st=11:d=1", "########...."},
+        {"-ss 6 -t 12 -r 10", "########...."},
+        {"-ss 13 -t 3", "#.."},
+        {"-ss 11 -t 5 -vf reverse -af areverse", "..###"},
+        {"-ss 6 -t 4 -lavfi [0:v]setpts=2*(PTS-STARTPTS)[v] -map [v]", "########"},
+    };
+    for (std::string const name : {"screen.mp4", "screen.mkv"}) {
+        auto const screen = aiselkwin_tests::media(name, run::split_arguments(made_of).value());
+        for (auto [written, seen] : cases) {
+            auto const arguments =
+                text::replace_all(written, "film.mp4", "film" + fs::path(name).extension().native());
+            (void)made(screen, arguments, "part.mp4");
+            EXPECT_EQ(seen_in(folder.path() / "part.mp4"), seen) << name << ": " << written;
+        }
     }
 }
 

@@ -1,3 +1,4 @@
+#include "core/ffmpeg/run/arguments.h"
 #include "core/jobs/fitting.h"
 #include "tests/support/temporary_folder.h"
 
@@ -66,11 +67,12 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
         // There is nothing to seek, yet ffmpeg would drop the pictures before the second key frame.
         {"-i music.mp3 -ss 00:00:00 -to 2 -c copy", "cut.mp4",
          "-i film.mp4 -i music.mp3 -t 00:00:02.000 -c copy"},
+        {"-i music.mp3 -ss 10 -t 5 -c copy", "cut.mp4",
+         "-ss 00:00:10.000 -i film.mp4 -i music.mp3 -t 5 -c copy"},
         // As they are: encoded, without a picture, or with times that would mean others.
         {"-ss 10 -t 5", "cut.mp4"},
         {"-ss 10 -t 5 -c copy", "cut.m4a"},
         {"-ss 10 -t 5 -vn -c copy", "cut.mkv"},
-        {"-i music.mp3 -ss 10 -t 5 -c copy", "cut.mp4"},
         {"-ss -5 -t 5 -c copy", "cut.mp4"},
     };
     expect_fitted(cases);
@@ -102,7 +104,7 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
         // On the film's.
         {"-ss 60 -t 5 -vf fade=t=out:st=64:d=1", "part.mp4"},
         {"-ss 60 -i film.mp4 -t 5 -vf fade=t=out:st=64:d=1", "part.mp4",
-         "-ss 00:01:00.000 -i film.mp4 -t 5 -vf setpts=PTS+60/TB,fade=t=out:st=64:d=1,setpts=PTS-60/TB"},
+         "-i film.mp4 -ss 00:01:00.000 -t 5 -vf fade=t=out:st=64:d=1"},
         {"-ss 60 -i film.mp4 -i logo.png -t 5 -lavfi [0][1]overlay,fade=t=out:st=64:d=1", "part.mp4",
          "-i film.mp4 -i logo.png -ss 00:01:00.000 -t 5 -lavfi [0][1]overlay,fade=t=out:st=64:d=1"},
         {"-ss 60 -t 5 -c:v copy -af afade=t=out:st=64:d=1", "part.mp4",
@@ -110,15 +112,19 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
          "asetpts=PTS+60/TB,afade=t=out:st=64:d=1,asetpts=PTS-60/TB"},
         // Filters that must not see more than the part.
         {"-ss 2 -t 3 -vf reverse -af areverse", "part.mp4",
-         "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -vf reverse -af areverse"},
-        {"-t 3 -vf reverse", "part.mp4", "-t 00:00:03.000 -i film.mp4 -vf reverse"},
+         "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -t 3 -vf reverse -af areverse"},
+        {"-t 3 -vf reverse", "part.mp4", "-t 00:00:03.000 -i film.mp4 -t 3 -vf reverse"},
         {"-ss 9 -t 2 -vf fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse", "part.mp4",
-         "-ss 00:00:09.000 -t 00:00:02.000 -i film.mp4 -vf "
+         "-ss 00:00:09.000 -t 00:00:02.000 -i film.mp4 -t 2 -vf "
          "fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse"},
         {"-i film.mp4 -ss 10 -to 20 -vf setpts=0.5*PTS -af atempo=2", "part.mp4",
-         "-ss 00:00:10.000 -t 00:00:10.000 -i film.mp4 -vf setpts=0.5*PTS -af atempo=2"},
+         "-ss 00:00:10.000 -t 00:00:10.000 -i film.mp4 -vf setpts=0.5*PTS -af atempo=2 -t 00:00:05.000"},
         {"-ss 60 -t 5 -vf fade=t=in:st=0:d=1", "part.mp4",
-         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -vf fade=t=in:st=0:d=1"},
+         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -t 5 -vf fade=t=in:st=0:d=1"},
+        {"-ss 60 -t 5 -af afade=t=in:d=1,apad", "part.mp4",
+         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -t 5 -af afade=t=in:d=1,apad"},
+        {"-ss 60 -t 5 -vf setpts=PTS-STARTPTS,hflip", "part.mp4",
+         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -t 5 -vf setpts=PTS-STARTPTS,hflip"},
         {"-i music.mp3 -ss 60 -t 5 -vf reverse", "part.mp4",
          "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -i music.mp3 -t 5 -vf reverse"},
         // As they are: nothing that counts times, or no part.
@@ -132,40 +138,65 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
     expect_fitted(cases);
 }
 
-TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
-    Film const film{.video_codec = "h264", .audio_tracks = {{.index = 1}}};
+TEST(Fitting, TakesThePartForTheFilmThatIsLeftOut) {
     Case const cases[] = {
-        {"-i song.mp3 -shortest", "out.mp4",
-         "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -shortest -af apad", film},
+        {"-ss 2 -t 7 -i logo.png -lavfi overlay", "out.mp4",
+         "-i film.mp4 -i logo.png -ss 2 -t 7 -lavfi overlay"},
+        {"-ss 2 -to 7 -i words.srt", "out.mkv", "-i film.mp4 -i words.srt -ss 2 -to 7"},
+        // As they are: a shift, and a picture or a song with a length of its own.
+        {"-ss 2 -i words.srt", "out.mkv"},
+        {"-t 3 -i title.png -lavfi overlay", "out.mp4"},
+        {"-ss 2 -t 7 -i song.mp3 -map 0:v -map 1:a", "out.mp4"},
+    };
+    expect_fitted(cases);
+}
+
+TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
+    Film const film{
+        .duration = seconds(12), .video_codec = "h264", .audio_tracks = {{.index = 1, .unbroken = true}}};
+    Case const cases[] = {
+        {"-i song.mp3 -shortest", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -t 00:00:12.000",
+         film},
+        {"-i song.mp3 -ss 2 -t 5 -map 0:v -map 1:a -c:v copy -shortest", "out.mp4",
+         "-ss 00:00:02.000 -i film.mp4 -i song.mp3 -t 5 -map 0:v -map 1:a -c:v copy", film},
+        {"-i song.mp3 -lavfi [0:v]setpts=PTS/2[v] -map [v] -map 1:a -shortest", "out.mp4",
+         "-i film.mp4 -i song.mp3 -lavfi [0:v]setpts=PTS/2[v] -map [v] -map 1:a -t 00:00:06.000", film},
+        {"-i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -shortest", "out.mp4",
+         "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -t 00:00:05.000", film},
+        {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
+         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -t 00:00:12.000",
+         film},
+        // A narration may be longer than the film.
         {"-i song.mp3 -c copy", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -c copy", film},
-        {"-i song.mp3 -map 0:v -map 1:a -c:v copy -af volume=0.3 -shortest", "out.mp4",
-         "-i film.mp4 -i song.mp3 -map 0:v -map 1:a -c:v copy -af volume=0.3,apad -shortest", film},
-        {"-i song.mp3 -map 0:v -map 1:a -filter:a [in]volume=2[out] -shortest", "out.mp4",
-         "-i film.mp4 -i song.mp3 -map 0:v -map 1:a -filter:a [in]volume=2[out];[out]apad -shortest", film},
-        // As they are: other things than songs, and streams that were chosen.
+        // As they are: other things than songs, and no picture of the film that ends.
         {"-i words.srt", "out.mkv", "", film},
         {"-i song.mp3 -i other.mp3", "out.mp4", "", film},
-        {"-i song.mp3 -filter_complex [0:a][1:a]amix -shortest", "out.mp4", "", film},
         {"-i song.mp3", "out.mp3", "", film},
-        // ffmpeg would never end, or cannot add silence.
-        {"-stream_loop -1 -i song.mp3 -map 0:v -map 1:a -shortest", "out.mp4", "", film},
         {"-i song.mp3 -map 0:a -map 1:a -shortest", "out.mkv", "", film},
         {"-i song.mp3 -map 0:v -map 1:a -shortest", "out.mp4", "", {.audio_tracks = {{.index = 0}}}},
-        {"-i song.mp3 -map 0:v -map 1:a -c copy -shortest", "out.mp4", "", film},
+        {"-loop 1 -i cover.jpg -map 1:v -map 0:a -shortest", "out.mp4", "", film},
     };
     expect_fitted(cases);
 }
 
 TEST(Fitting, KeepsMomentsWithoutSound) {
-    Film const film{.audio_tracks = {{.index = 1}}};
+    Film const film{.audio_tracks = {{.index = 1}}}, phone{.audio_tracks = {{.index = 1, .unbroken = true}}};
     Case const cases[] = {
         {"-vf setpts=PTS/2 -af atempo=2", "out.mp4",
-         "-i film.mp4 -vf setpts=PTS/2 -af aresample=async=1,atempo=2", film},
+         "-i film.mp4 -vf setpts=PTS/2 -af aresample=async=1:min_hard_comp=0.04:first_pts=0,atempo=2", film},
         {"-filter:a volume=2,loudnorm", "out.mp3",
-         "-i film.mp4 -filter:a aresample=async=1,volume=2,loudnorm", film},
-        // As they are: filters that look at the time, and graphs that have names for their streams.
+         "-i film.mp4 -filter:a aresample=async=1:min_hard_comp=0.04:first_pts=0,volume=2,loudnorm", film},
+        {"-filter_complex [0:a]atempo=2[a] -map [a]", "out.mp4",
+         "-i film.mp4 -filter_complex [0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0,atempo=2[a] -map "
+         "[a]",
+         film},
+        {"-i b.mp4 -lavfi [0:a][1:a]amix", "out.mp3",
+         "-i film.mp4 -i b.mp4 -lavfi "
+         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[sound0][1:a]amix",
+         film},
+        // As they are: filters that look at the time, and a film that has no such moment.
         {"-af volume=2,highpass=200", "out.mp4", "", film},
-        {"-filter_complex [0:a]atempo=2[a] -map [a]", "out.mp4", "", film},
+        {"-af loudnorm", "out.mp4", "", phone},
     };
     expect_fitted(cases);
 }
@@ -210,23 +241,31 @@ TEST(Fitting, ShowsSubtitlesThatAreBurntInOnce) {
 
 TEST(Fitting, MendsThePictureBeforeItsOtherFilters) {
     Film const camcorder{.interlaced = true}, window{.resolution = "853x480", .pixel_format = "yuv444p"},
-        screen{.frame_rate = 21.4, .uneven_rate = 30}, slides{.frame_rate = 7.4, .uneven_rate = 60};
+        phone{.frame_rate = 29.9, .uneven_rate = 30};
     Case const cases[] = {
         {"-an", "out.mp4", "-i film.mp4 -an -vf yadif=deint=interlaced", camcorder},
         {"-vf scale=640:-2", "out.mkv", "-i film.mp4 -vf yadif=deint=interlaced,scale=640:-2", camcorder},
         {"-filter:v:0 [in]hflip[out]", "out.png",
-         "-i film.mp4 -filter:v:0 yadif=deint=interlaced[in];[in]hflip[out]", camcorder},
-        {"-ss 6 -t 12", "out.mp4", "-i film.mp4 -ss 6 -t 12 -vf fps=source_fps", screen},
-        {"-ss 6 -t 12 -r 10", "out.mp4", "-i film.mp4 -ss 6 -t 12 -r 10 -vf fps=60", slides},
+         "-i film.mp4 -filter:v:0 [in]yadif=deint=interlaced,hflip[out]", camcorder},
+        {"-i logo.png -filter_complex overlay", "out.mp4",
+         "-i film.mp4 -i logo.png -filter_complex yadif=deint=interlaced,overlay", camcorder},
+        {"-i logo.png -lavfi [0][1]overlay", "out.mp4",
+         "-i film.mp4 -i logo.png -lavfi [0]yadif=deint=interlaced[film0];[film0][1]overlay", camcorder},
+        {"-lavfi [0:v]hflip[v];[0:a]volume=2[a] -map [v] -map [a]", "out.mp4",
+         "-i film.mp4 -lavfi [0:v]yadif=deint=interlaced,hflip[v];[0:a]volume=2[a] -map [v] -map [a]",
+         camcorder},
+        {"-lavfi volume=2", "out.mp4", "-i film.mp4 -lavfi volume=2 -vf yadif=deint=interlaced", camcorder},
+        {"-ss 6 -i film.mp4 -t 12", "out.mp4", "-ss 00:00:06.000 -i film.mp4 -t 12 -vf fps=source_fps",
+         phone},
         {"-crf 20", "out.mp4", "-i film.mp4 -crf 20 -pix_fmt yuv420p -vf crop=trunc(iw/2)*2:trunc(ih/2)*2",
          window},
-        // As they are: copied or left out, with names for their streams, or already seen to.
+        {"-vf scale=-1:480", "out.mp4", "-i film.mp4 -vf scale=-2:480"},
+        // As they are: copied or left out, or already seen to.
         {"-c:v copy -af volume=2", "out.mp4", "", camcorder},
         {"-vn", "out.m4a", "", camcorder},
-        {"-i logo.png -filter_complex overlay", "out.mp4", "", camcorder},
         {"-vf bwdif", "out.mp4", "", camcorder},
-        {"-vf scale=320:-1,fps=10", "out.gif", "", screen},
-        {"-vf select=eq(pict_type\\,I) -vsync vfr", "key%03d.png", "", screen},
+        {"-vf scale=320:-1,fps=10", "out.gif", "", phone},
+        {"-vf select=eq(pict_type\\,I) -vsync vfr", "key%03d.png", "", phone},
         {"-pix_fmt yuv444p", "out.mp4", "", window},
         {"-c:v ffv1", "out.mkv", "", window},
     };
@@ -236,38 +275,76 @@ TEST(Fitting, MendsThePictureBeforeItsOtherFilters) {
 TEST(Fitting, KeepsPicturesBesideTheirSoundAtAnotherSpeed) {
     Film const film{.frame_rate = 25};
     Case const cases[] = {
-        {"-vf setpts=PTS/2", "out.mp4", "-i film.mp4 -vf setpts=PTS/2,fps=source_fps", film},
+        {"-vf setpts=PTS/2", "out.mp4", "-i film.mp4 -vf setpts=PTS/2,fps=25", film},
+        {"-vf setpts=PTS/2 -r 50", "out.mp4", "-i film.mp4 -vf setpts=PTS/2,fps=50 -r 50", film},
+        {"-lavfi [0:v]setpts=PTS/2[v] -map [v]", "out.mp4",
+         "-i film.mp4 -lavfi [0:v]setpts=PTS/2,fps=25[v] -map [v]", film},
+        {"-i b.mp4 -lavfi [0:v][0:a][1:v][1:a]concat=a=1[v][a] -map [v] -map [a]", "out.mp4",
+         "-i film.mp4 -i b.mp4 -lavfi [0:v][0:a][1:v][1:a]concat=a=1[made0][a];[made0]fps=25[v] -map [v] "
+         "-map "
+         "[a]",
+         film},
         // As they are: a rate that was chosen, or no other speed.
-        {"-vf setpts=PTS/2 -r 50", "out.mp4", "", film},
         {"-vf setpts=PTS/2,fps=50", "out.mp4", "", film},
         {"-vf setpts=PTS-STARTPTS -af atempo=2", "out.mp4", "", film},
+        {"-i b.mp4 -lavfi [0:v]fps=30[a];[1:v]fps=30[b];[a][b]concat", "out.mp4", "", film},
+        {"-i b.mp4 -lavfi [1:v]setpts=PTS/2[b];[0:v][b]overlay", "out.mp4", "", film},
     };
     expect_fitted(cases);
 }
 
-TEST(Fitting, BeginsWithThePictureThatStandsThere) {
-    Film const screen{
-        .duration = seconds(600), .frame_rate = 17, .uneven_rate = 25, .audio_tracks = {{.index = 1}}};
+TEST(Fitting, BeginsAndEndsWithThePictureThatStandsThere) {
+    Film const screen{.duration = seconds(600),
+                      .video_codec = "h264",
+                      .frame_rate = 17,
+                      .uneven_rate = 25,
+                      .audio_tracks = {{.index = 1}}},
+        slides{.frame_rate = 7.4, .uneven_rate = 60};
     Case const cases[] = {
-        {"-ss 6 -i film.mp4 -t 12 -c:a copy", "part.mp4",
-         "-i film.mp4 -ss 00:00:06.000 -t 12 -c:a copy -vf fps=source_fps", screen},
-        {"-ss 100 -i film.mp4 -ss 2 -t 12 -vf scale=640:-2", "part.mp4",
-         "-ss 00:01:12.000 -i film.mp4 -ss 00:00:30.000 -t 12 -vf fps=source_fps,scale=640:-2", screen},
-        {"-ss 6 -t 12 -vf fade=t=in:d=1", "part.mp4",
-         "-t 00:00:18.000 -i film.mp4 -vf fps=source_fps,trim=start=6,setpts=PTS-6/TB,fade=t=in:d=1 -af "
-         "atrim=start=6,asetpts=PTS-6/TB",
+        {"-ss 6 -t 12", "part.mp4", "-i film.mp4 -ss 6 -t 12 -vf fps=source_fps", screen},
+        {"-ss 6 -i film.mp4 -t 12 -r 10", "part.mp4",
+         "-ss 00:00:06.000 -i film.mp4 -t 12 -r 10 -vf fps=60:start_time=0", slides},
+        {"-ss 6 -t 12 -vf reverse -af areverse", "part.mp4",
+         "-ss 00:00:06.000 -t 00:00:12.000 -i film.mp4 -t 12 -vf "
+         "fps=source_fps:start_time=0,trim=end=12,reverse "
+         "-af aresample=async=1:min_hard_comp=0.04:first_pts=0,atrim=end=12,areverse",
          screen},
-        {"-ss 6 -i film.mp4 -t 12 -an -vf \"eq=contrast=2:enable='lt(t,3)'\"", "part.mp4",
-         "-i film.mp4 -t 12 -an -vf "
-         "\"fps=source_fps,trim=start=6,setpts=PTS-6/TB,eq=contrast=2:enable='lt(t,3)'\"",
+        {"-ss 6 -t 12 -lavfi [0:v]setpts=PTS/2[v] -map [v]", "part.mp4",
+         "-ss 00:00:06.000 -t 00:00:12.000 -i film.mp4 -lavfi "
+         "[0:v]fps=source_fps:start_time=0,trim=end=12,setpts=PTS/2,fps=25[v] -map [v] -t 00:00:06.000",
          screen},
-        // In a phone's film no picture stands.
-        {"-ss 6 -i film.mp4 -t 12",
-         "part.mp4",
-         "-ss 00:00:06.000 -i film.mp4 -t 12 -vf fps=source_fps",
-         {.frame_rate = 29.9, .uneven_rate = 30}},
     };
     expect_fitted(cases);
+}
+
+TEST(Fitting, TakesPixelsForSquareOnesWhereTheirNumberCounts) {
+    Film const disc{.resolution = "720x576", .sample_aspect = 16 / 15.F};
+    Case const cases[] = {
+        {"-vf crop=ih:ih", "out.mp4", "-i film.mp4 -vf scale=trunc(iw*sar/2)*2:ih,setsar=1,crop=ih:ih", disc},
+        {"-t 3", "out.gif", "-i film.mp4 -t 3 -vf scale=trunc(iw*sar/2)*2:ih,setsar=1", disc},
+        {"-vf hflip", "out.mp4", "", disc},
+    };
+    expect_fitted(cases);
+}
+
+TEST(Fitting, RefusesAFilmThatIsCountedTwice) {
+    using ffmpeg::gate::InputFile;
+    std::pair<char const*, bool> const cases[] = {
+        {"-lavfi [0:v][1:v]concat[v] -map [v]", true},
+        {"-lavfi [1:v][0:v]overlay[v] -map [v]", true},
+        {"-map 1:v -map 0:a", true},
+        // The film is first, or is meant to be read twice.
+        {"-lavfi [0:v][1:v]overlay[v] -map [v]", false},
+        {"-map 0:v -map 1:a", false},
+        {"-lavfi [0:v][2:v]concat[v] -map [v]", false},
+    };
+    for (auto const& [written, refused] : cases) {
+        ffmpeg::gate::PreparedCommand const command{
+            .input = "/film.mp4",
+            .extra_inputs = {{.source = InputFile{"/frog.mp4"}}, {.source = InputFile{"/film.mp4"}}},
+            .output_options = ffmpeg::run::split_arguments(written).value()};
+        EXPECT_EQ(refusal(command, {}).has_value(), refused) << written;
+    }
 }
 
 TEST(Fitting, CopiesATurnedPictureOnlyWhereItsTurnIsStored) {

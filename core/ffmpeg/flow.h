@@ -1,0 +1,49 @@
+#pragma once
+
+// Follows the streams through a filter graph, from where the loaded video enters it to what comes out, and puts filters
+// at either end. Whoever does so need not know whether the graph is a "-vf" or a "-filter_complex", which takes its
+// streams by their labels.
+
+#include "core/ffmpeg/graph.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace aiselkwin_core::ffmpeg::flow {
+
+enum class Kind { Picture, Sound };
+Kind kind_of(graph::FilterNode const& filter); // of what it changes, or of the first of both
+
+struct Stream {
+    Kind kind = Kind::Picture;
+    // The input that it comes from, whatever lies on its pictures or sounds with it. Empty where several follow each other.
+    std::string from = "0";
+    double begin = 0;            // in seconds
+    std::optional<double> end{}; // none: nobody can tell
+    // Whose rate ffmpeg takes it to have: the input's, or the last one that a filter made. Empty where it is wrong.
+    std::string rate = "0";
+
+    [[nodiscard]] std::optional<double> length() const {
+        return end ? std::optional(*end - begin) : std::nullopt;
+    }
+};
+
+// What leaves the graph: nobody in it reads it.
+struct Outlet {
+    Stream stream;
+    std::string label; // empty: ffmpeg takes it without being told
+    graph::FilterNode filter;
+};
+std::vector<Outlet> outlets(std::string_view graph, std::optional<double> film);
+
+// Wherever the film's pictures or its sound enter the graph: "[0:v]scale=640:-2" becomes "[0:v]yadif,scale=640:-2", and
+// "[0:v][1:v]overlay" becomes "[0:v]yadif[film0];[film0][1:v]overlay".
+std::string with_first(std::string graph, Kind kind, std::string_view filters);
+
+// Behind each picture that leaves the graph at another rate than ffmpeg believes: "setpts=PTS/2[v]" becomes
+// "setpts=PTS/2,fps=25[v]", and "concat=a=1[v][a]" becomes "concat=a=1[made0][a];[made0]fps=25[v]".
+std::string with_rate(std::string graph, std::string_view rate);
+
+} // namespace aiselkwin_core::ffmpeg::flow

@@ -1,0 +1,96 @@
+#include "core/base/extensions.h"
+#include "core/base/path_parts.h"
+#include "core/ffmpeg/allow/options.h"
+#include "core/jobs/fitting/rules.h"
+
+#include <algorithm>
+
+namespace aiselkwin_core::jobs::fitting {
+
+namespace {
+
+namespace gate = ffmpeg::gate;
+namespace reading = ffmpeg::reading;
+
+// By name, by a profile that has others, or by losing nothing.
+bool chooses_pixels(gate::WrittenOption const& option) {
+    auto const name = ffmpeg::allow::options::base_name(option.name);
+    auto const value = option.value.value_or("");
+    return name == "-pix_fmt" || (name == "-profile" && value.starts_with("high") && value != "high") ||
+           ((name == "-qp" || name == "-crf") && value == "0");
+}
+
+bool chooses_subtitles(gate::WrittenOption const& option) {
+    return option.name == "-map" || option.name == "-sn" || option.name.starts_with("-c:s") ||
+           option.name == "-scodec";
+}
+
+// The only further input, which holds nothing but sound.
+bool adds_song(Command const& command) {
+    auto const& inputs = command.inputs;
+    return std::ranges::count(inputs, "-i") == 1 &&
+           media::extensions::kind_of_extension(inputs.back()) == media::MediaKind::Audio;
+}
+
+} // namespace
+
+void hide_lead_in(Command& command, Film const&) {
+    constexpr std::string_view hiding[] = {"mp4", "mov", "m4a"};
+    constexpr std::string_view shifts[] = {"make_zero", "2", "make_non_negative", "1"};
+    auto const copied = reading::copied_streams(command.written());
+    if ((!copied.video && !copied.audio) ||
+        std::ranges::count(hiding, path_parts::lower_extension(command.output)) == 0)
+        return;
+    std::erase_if(command.options, [&](Option const& option) {
+        return option.name == "-avoid_negative_ts" &&
+               std::ranges::count(shifts, option.value.value_or("")) > 0;
+    });
+}
+
+void take_added_song(Command& command, Film const& film) {
+    auto const options = command.written();
+    bool const chooses = std::ranges::any_of(options, [](auto const& option) {
+        return option.name == "-map" || option.name == "-an" || reading::holds_complex_graph(option);
+    });
+    if (chooses || film.audio_tracks.empty() || !command.makes_film() || !adds_song(command)) return;
+    command.options.insert(command.options.begin(), {{"-map", "0:V:0?"}, {"-map", "1:a:0"}});
+}
+
+void make_playable(Command& command, Film const& film) {
+    if (command.video_encoder() != "libx264") return;
+    auto const options = command.written();
+    auto const filters = names_of_filters(options);
+    auto const uses = [&](std::string_view filter) { return std::ranges::count(filters, filter) > 0; };
+    constexpr std::string_view plain[] = {"yuv420p", "yuvj420p", "nv12"};
+    bool const is_plain = !film.pixel_format || std::ranges::count(plain, *film.pixel_format) > 0;
+    if ((is_plain && !uses("xfade") && !uses("tonemap")) || uses("format") ||
+        std::ranges::any_of(options, chooses_pixels))
+        return;
+    command.options.push_back({"-pix_fmt", "yuv420p"});
+}
+
+void keep_sides_even(Command& command, Film const&) {
+    constexpr std::string_view names[] = {"w", "h", "width", "height"};
+    if (!command.refuses_odd_sides()) return;
+    for (auto& [name, value] : command.options) {
+        if (!reading::holds_graph({name, value})) continue;
+        for (auto const& filter : ffmpeg::graph::parse_filtergraph(*value))
+            for (std::size_t at = 0; filter.name == "scale" && at < filter.params.size(); ++at) {
+                auto const& side = filter.params[at];
+                bool const is_side = side.key ? std::ranges::count(names, *side.key) > 0 : at < 2;
+                if (is_side && side.value == "-1" && (*value)[side.end - 1] == '1')
+                    (*value)[side.end - 1] = '2';
+            }
+    }
+}
+
+void burn_in_once(Command& command, Film const& film) {
+    auto const options = command.written();
+    auto const filters = names_of_filters(options);
+    bool const burns_in =
+        std::ranges::count(filters, "subtitles") > 0 || std::ranges::count(filters, "ass") > 0;
+    if (burns_in && !film.subtitle_tracks.empty() && std::ranges::none_of(options, chooses_subtitles))
+        command.options.push_back({"-sn", std::nullopt});
+}
+
+} // namespace aiselkwin_core::jobs::fitting

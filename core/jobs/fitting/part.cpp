@@ -1,0 +1,79 @@
+#include "core/base/extensions.h"
+#include "core/ffmpeg/clock.h"
+#include "core/jobs/fitting/rules.h"
+
+#include <algorithm>
+
+namespace aiselkwin_core::jobs::fitting {
+
+namespace {
+
+namespace clock = ffmpeg::clock;
+namespace reading = ffmpeg::reading;
+
+// With "-copyts" filters see the film's clock wherever it is sought, and a "-to" that may count from either place is
+// the gate's to refuse. A command may be fitted once more.
+bool is_settled(Command const& command) {
+    return command.part || std::ranges::any_of(command.options, [&](Option const& option) {
+               return option.name == "-copyts" || (option.name == "-to" && !command.start.is_zero());
+           });
+}
+
+bool adds_any(Command const& command, std::initializer_list<media::MediaKind> kinds) {
+    for (std::size_t at = 1; at < command.inputs.size(); ++at)
+        if (command.inputs[at - 1] == "-i" &&
+            std::ranges::count(kinds, media::extensions::kind_of_extension(command.inputs[at])) > 0)
+            return true;
+    return false;
+}
+
+// Where the output seeks, a copied picture begins at the next key frame, and a song or another film loses its beginning,
+// too. Subtitles go by the film's clock.
+bool belongs_in_film(Command const& command) {
+    using enum media::MediaKind;
+    return !adds_any(command, {Subtitle}) && (command.copies_picture() || adds_any(command, {Audio, Video}));
+}
+
+} // namespace
+
+void take_part_from_picture(Command& command) {
+    auto& inputs = command.inputs;
+    auto const name = std::ranges::find(inputs, "-i");
+    auto const count = name - inputs.begin();
+    if (command.names_film || inputs.end() - name < 2 || inputs[0] != "-ss") return;
+    // Subtitles may be meant to come earlier, unless they end, too.
+    auto const kind = media::extensions::kind_of_extension(name[1]);
+    bool const has_end = count == 4 && (inputs[2] == "-t" || inputs[2] == "-to");
+    bool const is_picture = kind == media::MediaKind::Image;
+    if (!has_end && !(is_picture && count == 2)) return;
+    if (!is_picture && kind != media::MediaKind::Subtitle) return;
+    for (auto at = count; at > 0; at -= 2)
+        command.options.insert(command.options.begin(), {inputs[at - 2], inputs[at - 1]});
+    inputs.erase(inputs.begin(), name);
+}
+
+void settle_part(Command& command, Film const& film) {
+    auto const options = command.written();
+    auto const part = command.stretch();
+    auto const sought = reading::last_time(options, "-ss");
+    if (is_settled(command) || (sought && sought->negative)) return;
+    bool const in_film = belongs_in_film(command);
+    if ((part.start.is_zero() && !part.length) || std::ranges::none_of(options, reading::holds_graph)) {
+        if (in_film && sought) command.seek_in_film();
+        return;
+    }
+    using clock::Clock;
+    bool const alone = clock::must_see_part_alone(options, part);
+    auto const of_ffmpeg = alone || !command.start.is_zero() ? Clock::Part : Clock::Film;
+    auto const meant = clock::meant_by(options, part, film, of_ffmpeg);
+    bool const lends = in_film && std::ranges::all_of(options, clock::can_be_lent);
+    if (meant == Clock::Film && !alone && !lends) return command.seek_in_output();
+
+    command.seek_in_film();
+    for (auto& [name, value] : command.options)
+        if (reading::holds_graph({name, value}))
+            value = clock::with_clock_lent({name, *value}, meant, command.start);
+    if (alone) command.part = part.length;
+}
+
+} // namespace aiselkwin_core::jobs::fitting
