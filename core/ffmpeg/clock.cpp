@@ -117,7 +117,7 @@ std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Dura
                              (at < end && filter.input_labels.size() < 2 && names_moments(filter));
         if (!borrows || filter.params.empty()) continue;
         text.insert(filter.end, returned);
-        text.insert(text.rfind(filter.raw_name, filter.params.front().start - 1), lent);
+        text.insert(filter.start, lent);
     }
     return text::replace_all(text, returned + "," + lent, ",");
 }

@@ -225,9 +225,11 @@ std::string with_rate(std::string text, std::string_view rate) {
             continue;
         }
         // A sound may come out beside it.
-        auto const inner = fmt::format("[made{}]", number++),
-                   outer = label.empty() ? "" : fmt::format("[{}]", label);
-        text.replace(text.find(outer, filter.end), outer.size(), inner);
+        bool const has_label = !filter.output_labels.empty();
+        auto const begin = has_label ? text.find('[', filter.end) : filter.end;
+        auto const end = has_label ? text.find(']', begin) + 1 : begin;
+        auto const outer = text.substr(begin, end - begin), inner = fmt::format("[made{}]", number++);
+        text.replace(begin, end - begin, inner);
         text += fmt::format(";{}fps={}{}", inner, rate, outer);
     }
     return text;

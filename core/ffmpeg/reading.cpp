@@ -143,7 +143,9 @@ std::vector<flow::Stream> made_streams(Options options, std::optional<Duration> 
     auto const add_own = [&](flow::Kind kind) {
         flow::Stream stream{.kind = kind, .end = film};
         for (auto const& option : options)
-            if (holds_filters_of(kind, option)) stream = flow::outlets(*option.value, film).front().stream;
+            if (holds_filters_of(kind, option))
+                for (auto const& outlet : flow::outlets(*option.value, film)) // one, unless it is wrong
+                    stream = outlet.stream;
         add(std::move(stream));
     };
     auto const taken = taken_streams(options);

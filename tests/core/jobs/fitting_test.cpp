@@ -33,6 +33,7 @@ void expect_fitted(std::span<Case const> cases) {
 TEST(Fitting, KeepsWhatIsWritten) {
     Case const cases[] = {
         {"-vf 'hflip", "out.mp4"},
+        {"-vf [v]null[v]", "out.mp4"}, // nothing leaves it
         {"-i film.mp4 -an", "out.mp4", "-i film.mp4 -an"},
         {"-ss 1:10 -i film.mp4 -an", "out.mp4", "-ss 00:01:10.000 -i film.mp4 -an"},
         {"-loop 1 -i logo.png -t 5", "out.mp4"},
@@ -284,6 +285,8 @@ TEST(Fitting, KeepsPicturesBesideTheirSoundAtAnotherSpeed) {
          "-map "
          "[a]",
          film},
+        {R"(-i b.mp4 -lavfi "[0:v][1:v]concat[ v ]" -map [v])", "out.mp4",
+         R"(-i film.mp4 -i b.mp4 -lavfi "[0:v][1:v]concat[made0];[made0]fps=25[ v ]" -map [v])", film},
         // As they are: a rate that was chosen, or no other speed.
         {"-vf setpts=PTS/2,fps=50", "out.mp4", "", film},
         {"-vf setpts=PTS-STARTPTS -af atempo=2", "out.mp4", "", film},
