@@ -62,6 +62,12 @@ public:
         gui::Point const at = control->rect.centre();
         frame({gui::PointerMoved{at}, gui::PointerPressed{at}, gui::PointerReleased{at}});
     }
+    void double_click(gui::Point at) { // however slow the machine is
+        window.double_click_time = std::chrono::hours(1);
+        for (int i = 0; i < 2; ++i)
+            frame({gui::PointerMoved{at}, gui::PointerPressed{at}, gui::PointerReleased{at}});
+        window.double_click_time = {};
+    }
     // Whether the window was asked for something of this kind since the start.
     template <class Request> [[nodiscard]] bool asked() const {
         return std::ranges::any_of(requests,
@@ -69,7 +75,8 @@ public:
     }
 
     gui::Size size{1280, 800};
-    gui::WindowState window{};
+    // Else what is pressed at once would count as one double press.
+    gui::WindowState window{.double_click_time = {}};
     gui::Context context;
     std::function<void(gui::Ui&)> draw;
     std::vector<gui::WindowRequest> requests;

@@ -208,8 +208,7 @@ TEST(App, PlaysAFilmOfAFolderThatTheUserChose) {
     bench.click(tr("FileBrowser.OpenFolder"));
     bench.until([&] { return bench.shows("film.mp4"); });
     EXPECT_EQ(bench.questions.front().title, tr("FileBrowser.PickTitle"));
-    bench.click("film.mp4");
-    bench.click("film.mp4");
+    bench.double_click(bench.context.last().named("film.mp4")->rect.centre());
     bench.until_open(films / "film.mp4");
     bench.frame({gui::KeyPressed{gui::Key::Space}}); // though the list has the keyboard
     bench.until([&] { return bench.app->player().position() > core::Duration{}; });

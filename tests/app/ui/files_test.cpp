@@ -65,10 +65,6 @@ public:
         frame({gui::PointerMoved{place}, gui::PointerPressed{place, gui::Button::Primary, modifiers},
                gui::PointerReleased{place, gui::Button::Primary, modifiers}});
     }
-    void double_click(std::string_view row) {
-        click_row(row);
-        click_row(row);
-    }
     void choose(std::string_view row, std::string_view item) {
         auto const place = at(row);
         frame({gui::PointerMoved{place}, gui::PointerPressed{place, gui::Button::Secondary},
@@ -152,13 +148,13 @@ TEST(Files, OpensWhatIsDoubleClicked) {
     browser.folder.file("inside/deep.mp4", "x");
     browser.files.refresh_folder();
     browser.until_names({"inside", "film.mp4", "words.srt"});
-    browser.double_click("words.srt");
+    browser.double_click(browser.at("words.srt"));
     EXPECT_TRUE(browser.wishes.take().empty());
-    browser.double_click("film.mp4");
+    browser.double_click(browser.at("film.mp4"));
     auto const wishes = browser.wishes.take();
     ASSERT_EQ(wishes.size(), 1);
     EXPECT_EQ(std::get<session::wish::OpenVideo>(wishes.front()).video, browser.folder.path() / "film.mp4");
-    browser.double_click("inside/");
+    browser.double_click(browser.at("inside/"));
     browser.until_names({"deep.mp4"});
     browser.click(tr("FileBrowser.ParentDir"));
     browser.until_names({"inside", "film.mp4", "words.srt"});
