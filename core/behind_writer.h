@@ -2,8 +2,8 @@
 
 // What the program keeps for the next run (settings, conversations, markers) reaches the disk behind the
 // window's back: a thread of its own carries out what it is handed, in order. Until a value is on the disk,
-// `latest` answers from memory. What could not be written is tried again after the next write that succeeds, and at
-// the end: there may be room by then.
+// `latest` answers from memory. What could not be written is tried again after the next write that succeeds, every
+// ten seconds, and at the end: there may be room by then.
 //
 //   BehindWriter<std::string, Markers> writer("slk-markers", [](auto const& key, auto const& markers) {
 //       return write_markers_file(folder, key, markers).has_value();
@@ -141,9 +141,20 @@ private:
     };
     using Job = std::variant<Write, Work>;
 
+    // Nobody may ever write here again before the program is killed.
+    static std::optional<Job> next(Kept& kept, Receiver<Job>& jobs) {
+        while (!kept.refused_.empty()) {
+            auto job = jobs.receive_for(std::chrono::seconds(10));
+            if (job) return *std::move(job);
+            if (job.error() == Nothing::Closed) return std::nullopt;
+            kept.save_refused();
+        }
+        return jobs.receive();
+    }
+
     static void carry_out(Kept& kept, Receiver<Job> jobs, std::chrono::milliseconds pause) {
         bool const in_bursts = pause.count() > 0;
-        while (auto job = jobs.receive()) {
+        while (auto job = next(kept, jobs)) {
             std::vector<Job> burst;
             burst.push_back(*std::move(job));
             while (in_bursts) {

@@ -4,8 +4,12 @@
 #include "core/base/path_parts.h"
 #include "core/files.h"
 
+#include <algorithm>
+#include <fcntl.h>
 #include <nlohmann/json.hpp>
 #include <optional>
+#include <span>
+#include <unistd.h>
 
 namespace aiselkwin_core::chat::history_store {
 
@@ -46,6 +50,24 @@ std::vector<MovedKey> moved_keys(fs::path const& store, fs::path const& from, fs
         if (path_parts::is_inside(video, was))
             moved.push_back({video, (fs::path(now) / fs::path(video).lexically_relative(was)).native()});
     return moved;
+}
+
+bool move_in_place(fs::path const& old_file, fs::path const& new_file, MovedKey const& keys) {
+    auto const name = [](std::string const& key) { return "\"video\":" + json::to_text(OrderedJson(key)); };
+    auto const before = files::read_file(old_file);
+    auto const at = before ? before->find(name(keys.was)) : std::string::npos;
+    if (at == std::string::npos) return false;
+    auto text = *before;
+    text.replace(at, name(keys.was).size(), name(keys.now));
+    text.resize(std::max(text.size(), before->size()), ' ');
+    auto const write = [&](std::string const& content) {
+        platform::Descriptor const file(open(old_file.c_str(), O_WRONLY | O_CLOEXEC));
+        return file && platform::write_all(file, std::as_bytes(std::span(content))) &&
+               ftruncate(file.get(), static_cast<off_t>(content.size())) == 0 && fsync(file.get()) == 0;
+    };
+    if (write(text) && platform::move_no_replace(old_file, new_file)) return true;
+    (void)write(*before); // which had room
+    return false;
 }
 
 } // namespace aiselkwin_core::chat::history_store

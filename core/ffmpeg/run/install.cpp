@@ -39,8 +39,11 @@ struct SetAside {
 };
 
 // Told like ffmpeg's own words: the user reads in their language that the disk is full, and no model is asked.
+std::unexpected<RunError> disk_failure(std::string const& what, std::string const& reason) {
+    return std::unexpected<RunError>(Failed{{what + ": " + reason}, 0});
+}
 std::unexpected<RunError> not_set_aside(std::string const& reason) {
-    return std::unexpected<RunError>(Failed{{"the old output was not set aside: " + reason}, 0});
+    return disk_failure("the old output was not set aside", reason);
 }
 
 std::expected<SetAside, RunError> set_aside(fs::path const& output, Moves const& moves) {
@@ -82,8 +85,6 @@ std::expected<void, RunError> install_replacing(fs::path const& finished, fs::pa
         return replaced ? std::expected<void, RunError>() : io_failure(replaced.error());
     };
     if (fs::symlink_status(output, error).type() != fs::file_type::regular) return replace();
-    // The earlier file goes only once the new one is on the disk.
-    if (auto const flushed = platform::flush_to_disk(finished); !flushed) return io_failure(flushed.error());
     auto const earlier = set_aside(output, moves);
     if (!earlier) {
         bool const is_gone = !fs::exists(fs::symlink_status(output, error));
@@ -111,8 +112,15 @@ std::expected<void, RunError> install_replacing(fs::path const& finished, fs::pa
 
 std::expected<void, RunError> install_output(fs::path const& finished, fs::path const& output,
                                              bool replace_confirmed, Moves const& moves) {
-    return replace_confirmed ? install_replacing(finished, output, moves)
-                             : install_new(finished, output, moves);
+    // What is told as created is on the disk, also when that is pulled a moment later; an earlier file goes only then.
+    if (auto const flushed = platform::flush_to_disk(finished); !flushed)
+        return disk_failure("the output did not reach the disk", flushed.error().text());
+    TRY(replace_confirmed ? install_replacing(finished, output, moves)
+                          : install_new(finished, output, moves));
+    // And its name: some disks cannot, and have it all the same.
+    if (auto const folder = path_parts::parent(output))
+        (void)platform::flush_to_disk(folder->empty() ? "." : *folder);
+    return {};
 }
 
 std::expected<std::vector<fs::path>, IoError> work_outputs(fs::path const& work_folder) {

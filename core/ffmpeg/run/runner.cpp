@@ -203,6 +203,9 @@ std::expected<Finished, RunError> run_ffmpeg(PreparedJob const& job, fs::path co
     if (events.starting) events.starting(command.arguments);
     auto const start = Clock::now();
     auto child = process::spawn_child(command);
+    std::error_code error; // it starts in the film's folder, which goes with a disk that is pulled
+    if (!child && !command.folder.empty() && !fs::is_directory(command.folder, error))
+        return std::unexpected(Failed{{path_parts::display(command.folder) + ": Input/output error"}, 0});
     if (!child) return std::unexpected(Spawn{{child.error().code, child.error().text()}});
 
     auto finished =

@@ -19,6 +19,8 @@ std::span<KnownFailure const> known_failures() {
         {"Unrecognized option", "FfmpegError.UnknownOption"},
         {"matches no streams", "FfmpegError.NoStream"},
         {"does not contain any stream", "FfmpegError.NoStreams"},
+        // What could not be read looks damaged, too.
+        {"Input/output error", "FfmpegError.Disconnected"},
         {"Invalid data found when processing input", "FfmpegError.InvalidData"},
         {"Subtitle encoding currently only possible from text to text or bitmap to bitmap",
          "FfmpegError.Subtitle"},
@@ -29,7 +31,6 @@ std::span<KnownFailure const> known_failures() {
         {"Error while opening encoder", "FfmpegError.EncoderOpen"},
         {"Could not write header for output file", "FfmpegError.TrackFormat"},
         {"Invalid argument", "FfmpegError.InvalidArgument"},
-        {"Input/output error", "FfmpegError.Disconnected"},
         {"became shorter while it was read", "FfmpegError.Disconnected"},
         {"Conversion failed!", "FfmpegError.ConversionFailed"},
     };

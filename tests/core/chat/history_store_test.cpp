@@ -123,6 +123,8 @@ TEST_F(HistoryStoreTest, MovesOnAFullDiskWhatItWritesLater) {
     fs::rename(was, now);
     store.follow_move(was, now);
     EXPECT_EQ(store.load(video_key(now / "old.mkv")).receive(), said);
+    EXPECT_EQ(HistoryFiles(folder).load(video_key(now / "old.mkv")), conversation("Of yesterday"))
+        << "what was saved goes along, should the program end before there is room";
     fs::remove(folder / "film");
     EXPECT_THAT(finish(store), SizeIs(4)) << "it could not be written, under either name";
     for (auto const* const name : {"old.mkv", "new.mkv"}) {
