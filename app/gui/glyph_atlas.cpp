@@ -37,17 +37,24 @@ std::uint16_t GlyphAtlas::font_index(QRawFont const& font) {
 
 void GlyphAtlas::append_glyphs(QTextLayout const& text, std::vector<Glyph>& glyphs) {
     // Row by row: the runs of the whole layout are merged by copying, which takes seconds for a pasted book.
-    for (int row = 0; row < text.lineCount(); row++)
-        for (QGlyphRun const& run : text.lineAt(row).glyphRuns()) {
+    for (int row = 0; row < text.lineCount(); row++) {
+        QTextLine const line = text.lineAt(row);
+        // Accents may be piled up without end, and would cover what stands above or below.
+        auto const strays = [&, baseline = line.y() + line.ascent()](QPointF place) {
+            return std::abs(place.y() - baseline) > line.height() / 2;
+        };
+        for (QGlyphRun const& run : line.glyphRuns()) {
             std::uint16_t const font = font_index(run.rawFont());
             auto const indexes = run.glyphIndexes();
             auto const positions = run.positions();
             for (qsizetype i = 0; i < indexes.size(); i++)
-                glyphs.push_back({{static_cast<float>(positions[i].x()) / layout_scale,
-                                   static_cast<float>(positions[i].y()) / layout_scale},
-                                  indexes[i],
-                                  font});
+                if (!strays(positions[i]))
+                    glyphs.push_back({{static_cast<float>(positions[i].x()) / layout_scale,
+                                       static_cast<float>(positions[i].y()) / layout_scale},
+                                      indexes[i],
+                                      font});
         }
+    }
 }
 
 GlyphImage GlyphAtlas::image(Glyph const& glyph, float density, int quarter) {

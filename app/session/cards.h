@@ -109,7 +109,8 @@ public:
     [[nodiscard]] bool busy() const; // something works: the conversation cannot be cleared
     // A card of this film still waits for its check or for the user: the conversation stays with the film.
     [[nodiscard]] bool awaits_user(Film const& film) const;
-    std::optional<RetryRequest> take_retry();             // the oldest one
+    std::optional<RetryRequest> take_retry(); // the oldest one
+    void forget_retries() { retries_.clear(); }
     [[nodiscard]] std::string created_files_text() const; // for the next turn: what works have created
     void clear();
     void finish_by(Instant deadline); // the end of the program: every work is stopped and awaited

@@ -1,6 +1,7 @@
 #include "core/player/audio_pipe.h"
 
 #include "core/ffmpeg/confined_input.h"
+#include "core/ffmpeg/picture_filters.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/player/pipe_run.h"
@@ -26,8 +27,8 @@ std::vector<std::string> build_command(AudioPipeRequest const& request, bool sta
     append(ffmpeg::confined_input(request.source, pipe_run::seek_option(request.start)));
     // Without a known beginning, ffmpeg itself fills what is missing before the first sample.
     append(Texts{"-vn", "-sn", "-map", fmt::format("0:a:{}?", request.audio_stream), "-af",
-                 starts_late ? "aresample=async=1" : "aresample=async=1:first_pts=0", "-ac", "2", "-ar",
-                 std::to_string(sound_rate), "-f", "f32le", "pipe:1"});
+                 starts_late ? "aresample=async=1:min_hard_comp=0.04" : std::string(ffmpeg::filling_pauses),
+                 "-ac", "2", "-ar", std::to_string(sound_rate), "-f", "f32le", "pipe:1"});
     if (ffmpeg::run::wants_usable_map(request.source)) append(ffmpeg::run::null_copy_output({}));
     return arguments;
 }

@@ -59,6 +59,7 @@ PictureOrder PlayerController::start() {
 PictureOrder PlayerController::play() {
     standstill_since_.reset();
     left_.reset();
+    back_from_.reset();
     steps_ = 0;
     if (nothing_left()) return go_to({}, true);
     if (!audio_ && !next_target_) {
@@ -85,6 +86,7 @@ void PlayerController::pause() {
 
 PictureOrder PlayerController::seek(Duration target) {
     steps_ = 0;
+    back_from_.reset();
     if (!is<Seeking>() || left_ || is_end(target)) return go_to(target, wants_to_play());
     next_target_ = milliseconds(target.milliseconds());
     return KeepPictures{};
@@ -93,10 +95,19 @@ PictureOrder PlayerController::seek(Duration target) {
 // In a steady film the next picture may look the same, and counts all the same.
 PictureOrder PlayerController::show_next_picture() {
     auto const next = start_of_frame(frame_number() + 1);
+    back_from_.reset();
     if (!media_.is_uneven || is<Ended>()) return seek(next);
     if (shows_sought()) return go_to(next, false, reel_.shown());
     ++steps_;
     return KeepPictures{};
+}
+
+PictureOrder PlayerController::show_previous_picture() {
+    auto const frame = frame_number();
+    auto left = media_.is_uneven ? reel_.shown() : nullptr;
+    auto order = seek(start_of_frame(frame - std::min<std::uint64_t>(frame, 1)));
+    back_from_ = std::move(left);
+    return order;
 }
 
 bool PlayerController::shows_sought() const {
@@ -109,6 +120,13 @@ PictureOrder PlayerController::go_on() {
     while (steps_ > 0 && shows_sought() && std::holds_alternative<KeepPictures>(order)) {
         --steps_;
         order = show_next_picture();
+    }
+    while (back_from_ && shows_sought() && std::holds_alternative<KeepPictures>(order)) {
+        auto const frame = frame_number();
+        if (frame == 0 || !look_the_same(*reel_.shown(), *back_from_))
+            back_from_.reset();
+        else
+            order = go_to(start_of_frame(frame - 1), false);
     }
     return order;
 }

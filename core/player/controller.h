@@ -81,6 +81,7 @@ public:
     [[nodiscard]] PictureOrder seek(Duration target);
     // On by one picture, however long this one stands.
     [[nodiscard]] PictureOrder show_next_picture();
+    [[nodiscard]] PictureOrder show_previous_picture();
     // Decodes anew where it stands: after another size, burnt-in subtitle or audio stream.
     [[nodiscard]] PictureOrder restart();
     [[nodiscard]] PictureOrder choose_audio(std::uint32_t audio_stream);
@@ -155,9 +156,10 @@ private:
     std::optional<Instant> stalled_since_;    // the samples stand still and no more will come
     std::optional<Instant> standstill_since_; // the whole clock stands still after the last picture
 
-    std::uint64_t sought_ = 0;  // the picture that a seek waits for,
-    PictureReel::Picture left_; // or, after a step, the first one from there that is another than this
-    std::size_t steps_ = 0;     // that were asked for on the way to it
+    std::uint64_t sought_ = 0;       // the picture that a seek waits for,
+    PictureReel::Picture left_;      // or, after a step, the first one from there that is another than this
+    std::size_t steps_ = 0;          // that were asked for on the way to it
+    PictureReel::Picture back_from_; // a step back goes on until another than this is seen
     std::optional<Duration> next_target_;  // of the newest seek, while an earlier one is under way
     std::optional<Instant> waiting_since_; // that target
     bool arrived_ = false;                 // the earlier one; now it is that target's turn

@@ -2,7 +2,6 @@
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
-#include "core/ffmpeg/picture_filters.h"
 #include "core/media/video_key.h"
 #include "core/player/tracks.h"
 #include "core/runtime.h"
@@ -32,6 +31,14 @@ void look_around(OpenedVideo& video) {
     for (auto const& name : video.beside.included)
         if (subtitles::transcript::subtitle_kind(name))
             video.subtitle_files.push_back(tracks::file_in_folder(*video.folder, name));
+}
+
+// One pause is enough: sent into it, ffmpeg may land behind it.
+bool may_stand(ffmpeg::probe::MediaInfo const& media) {
+    constexpr double noticed = 0.5; // seconds
+    if (!media.uneven_rate) return false;
+    double const missing = 1 - media.frame_rate.value_or(0) / *media.uneven_rate;
+    return missing * media.duration.seconds() > noticed;
 }
 
 using Probe = std::expected<ffmpeg::probe::PlayerProbe, ffmpeg::probe::ProbeError>;
@@ -64,7 +71,7 @@ opening::Answer opened(opening::Question const& question, ffmpeg::locate::Ffmpeg
     auto const display = ffmpeg::probe::display_size(probe->info);
     if ((display.width == 0 || display.height == 0) && probe->info.audio_tracks.empty())
         return NothingToPlay{};
-    bool const is_plain = probe->is_plain && !ffmpeg::has_standing_pictures(probe->info);
+    bool const is_plain = probe->is_plain && !may_stand(probe->info);
     OpenedVideo video{.media = std::move(probe->info),
                       .picture_end = probe->picture_end,
                       .is_plain = is_plain,
@@ -86,7 +93,7 @@ VideoPipeRequest pictures_of(ffmpeg::probe::MediaInfo const& media, fs::path ffm
             .frame_rate = rate,
             .delay = media.video_delay,
             .clock = media.clock,
-            .may_stand = ffmpeg::has_standing_pictures(media),
+            .may_stand = may_stand(media),
             .matrix = video_frame::matrix_of(media.color_space, lies ? display.width : display.height),
             .decoder_threads = video_pipe::threads_for(display.width, display.height, rate),
             .has_sound = !media.audio_tracks.empty()};
@@ -113,6 +120,9 @@ opening::Answer opening::open(Question const& question, Sender<IsThere> const& p
         if (!ffmpeg) return NoFfmpeg{};
     }
     if (!probe) probe = ffmpeg::probe::probe_for_player(ffmpeg->ffprobe, question.video);
+    // A disk that slept, or is far away, has given a part by now: a second look is quicker.
+    if (!*probe && std::holds_alternative<ffmpeg::probe::DidNotAnswer>(probe->error()))
+        probe = ffmpeg::probe::probe_for_player(ffmpeg->ffprobe, question.video);
     return opened(question, *std::move(ffmpeg), *std::move(probe));
 }
 

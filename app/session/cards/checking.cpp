@@ -128,6 +128,7 @@ void Cards::take_check(ActionCard& card, card_check::CommandAnswer answer) {
 }
 
 void Cards::start_check(ActionCard& card, card_kind::Transcription const& speech) {
+    if (card.film->media.audio_tracks.empty()) return refuse(card, {shown("Card.NoSound")});
     if (auto const known = whisper::check_language(speech.language); !known)
         return refuse(card, {whisper::text_of(known.error())});
     auto const& model = *core::match(speech.model, [](auto const& status) { return status.model; });

@@ -194,6 +194,7 @@ void ChatView::stop() {
     if (!running_) return;
     running_->stopping = true;
     tasks_.cancel(turn_task);
+    cards_.forget_retries(); // else the next question of the program's own would follow at once
 }
 
 void ChatView::take_event(TurnEvent const& event) {

@@ -38,10 +38,11 @@ Comparison::Comparison(Films films, Wake wake)
 }
 
 void Comparison::obey(TransportCommand const& command) {
-    auto const [plays, to, to_next_picture] = movement_of(command, controller_);
+    auto const [plays, to, to_next_picture, to_previous_picture] = movement_of(command, controller_);
     if (plays) *plays ? follow(controller_.play()) : controller_.pause();
     if (to) follow(controller_.seek(*to));
     if (to_next_picture) follow(controller_.show_next_picture());
+    if (to_previous_picture) follow(controller_.show_previous_picture());
     if (std::holds_alternative<ClearMarkers>(command)) leave_ = true;
     wake_();
 }

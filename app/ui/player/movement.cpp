@@ -13,7 +13,6 @@ using namespace session::transport;
 Movement movement_of(session::TransportCommand const& command, player::PlayerController const& player) {
     constexpr Duration jump = seconds(10);
     auto const position = player.position();
-    auto const frame = player.frame_number();
     auto const end = player.media().duration;
     return match(
         command, [&](Toggle) { return Movement{.plays = !player.wants_to_play()}; },
@@ -26,10 +25,7 @@ Movement movement_of(session::TransportCommand const& command, player::PlayerCon
         [](Start) { return Movement{.to = Duration()}; },
         [&](End) { return end.is_zero() ? Movement() : Movement{.to = end}; },
         [](StepForward) { return Movement{.plays = false, .to_next_picture = true}; },
-        [&](StepBack) {
-            return Movement{.plays = false,
-                            .to = player.start_of_frame(frame - std::min<std::uint64_t>(frame, 1))};
-        },
+        [](StepBack) { return Movement{.plays = false, .to_previous_picture = true}; },
         [](Seek const& seek) { return Movement{.to = seek.to}; }, [](auto const&) { return Movement(); });
 }
 

@@ -13,6 +13,7 @@ struct Movement { // one after the other; none: as it is
     std::optional<bool> plays{};
     std::optional<aiselkwin_core::Duration> to{};
     bool to_next_picture = false;
+    bool to_previous_picture = false;
 };
 // Empty for the commands that are about something else.
 Movement movement_of(session::TransportCommand const& command,

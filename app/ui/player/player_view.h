@@ -23,6 +23,7 @@
 #include "core/player/markers.h"
 #include "core/player/opening_ahead.h"
 #include "core/player/scrub_preview.h"
+#include "core/player/tracks.h"
 #include "core/runtime.h"
 
 #include <cstdint>
@@ -49,11 +50,18 @@ struct Failed {
 using OpenStatus =
     std::variant<open_status::Empty, open_status::Opening, open_status::Loaded, open_status::Failed>;
 
+// Where a film goes on, after a preview or under a new name, it has its tracks as they were.
+struct ChosenTracks {
+    std::size_t sound = 0;
+    std::optional<aiselkwin_core::player::TrackSource> subtitle;
+};
+
 struct OpenRequest {
     std::filesystem::path video;
     std::optional<std::filesystem::path> ffmpeg_folder{}; // the settings'
     std::vector<TransportCommand> commands_after_open{};  // carried out once it is loaded
     aiselkwin_core::player::markers::Markers markers{};   // in place of the stored ones, when there are any
+    std::optional<ChosenTracks> tracks{};                 // in place of the usual ones
     bool tell_if_missing = true;                          // not for a video that nobody asked for in this run
     // It is only looked at, in place of the working film, and kept for as long as that lasts.
     std::shared_ptr<aiselkwin_core::jobs::preview::Preview const> preview{};
@@ -137,6 +145,7 @@ private:
         Film film;
         aiselkwin_core::Duration position;
         Markers markers;
+        ChosenTracks tracks;
         std::vector<SuggestionChip> chips;
         Preview preview;
     };
@@ -153,7 +162,8 @@ private:
     void say_unreadable(std::string_view detail);
     void follow_preview();
     [[nodiscard]] bool brings_back(OpenRequest const& request) const;
-    std::optional<std::size_t> default_subtitle(Path const& video);
+    [[nodiscard]] ChosenTracks chosen_tracks() const;
+    std::optional<std::size_t> first_subtitle(OpenRequest const& request);
     void wish(session::Wish wish) { wishes_->push(std::move(wish)); }
     void take_in_answers(gui::Context& context);
     void run_commands();

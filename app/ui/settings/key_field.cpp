@@ -12,10 +12,12 @@ void KeyField::show(gui::Ui& row, Provider const& provider) {
     if (&provider != draft_.provider) turn_to(provider);
     auto const label = core::i18n::tr("Settings.ApiKey");
     widgets::themed_label(row, label, label_width);
-    if (key_field(row, draft_.key, draft_.shown, label, 90).changed) {
+    auto const field = key_field(row, draft_.key, draft_.shown, label, 90);
+    if (field.changed) {
         draft_.typed = true;
         draft_.unavailable = false;
     }
+    draft_.in_use = field.focused || draft_.typed;
     read();
 }
 

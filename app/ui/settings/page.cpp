@@ -64,7 +64,7 @@ void SettingsPage::fill() {
     key_.forget();
     provider_.open(store_->now());
     transcription_.open(store_->now());
-    status_ = {};
+    saving_ = Saving::NotAskedFor;
 }
 
 void SettingsPage::take_in() {
@@ -76,7 +76,7 @@ void SettingsPage::take_in() {
 
 void SettingsPage::save() {
     if (!provider_.address_is_usable()) {
-        status_ = "Settings.InvalidUrl";
+        saving_ = Saving::WrongAddress;
         return;
     }
     writing_ = store_->change_and_tell([&](auto& settings) {
@@ -86,7 +86,7 @@ void SettingsPage::save() {
     only_in_memory_ = !writing_;
     for (auto& change : key_.take_typed())
         keys_->store(std::move(change));
-    status_ = "Settings.Saving";
+    saving_ = Saving::UnderWay;
 }
 
 // Saved is what the disk and the keyring have taken. The keyring may wait for its owner first.
@@ -102,19 +102,31 @@ void SettingsPage::follow_saving() {
     if (!open_) return;
     for (auto& failed : keys_->take_failures()) {
         key_.give_back(std::move(failed.change));
-        status_ = "Settings.KeyNotSaved";
+        saving_ = Saving::KeyRefused;
         why_no_key_ = std::move(failed.reason);
     }
-    if (status_ == "Settings.Saving" && !writing_ && !keys_->storing())
-        status_ = only_in_memory_ ? "Settings.SavedSessionOnly" : "Settings.Saved";
+    if (saving_ == Saving::UnderWay && !writing_ && !keys_->storing())
+        saving_ = only_in_memory_ ? Saving::OnlyInMemory : Saving::Done;
 }
 
 std::string SettingsPage::status() const {
     bool const key_unavailable = (tab_ == Tab::Provider && provider_.key_unavailable()) ||
                                  (tab_ == Tab::Transcription && transcription_.key_unavailable());
-    if (status_ == "Settings.InvalidUrl" && provider_.address_is_usable()) return {};
-    if (status_.empty()) return key_unavailable ? std::string(tr("Settings.KeyUnavailable")) : "";
-    return core::i18n::tr_args(status_, {why_no_key_});
+    switch (saving_) {
+    case Saving::NotAskedFor:
+        return key_unavailable ? std::string(tr("Settings.KeyUnavailable")) : "";
+    case Saving::WrongAddress:
+        return provider_.address_is_usable() ? "" : std::string(tr("Settings.InvalidUrl"));
+    case Saving::UnderWay:
+        return std::string(tr("Settings.Saving"));
+    case Saving::KeyRefused:
+        return core::i18n::tr_args("Settings.KeyNotSaved", {why_no_key_});
+    case Saving::OnlyInMemory:
+        return std::string(tr("Settings.SavedSessionOnly"));
+    case Saving::Done:
+        return std::string(tr("Settings.Saved"));
+    }
+    return {};
 }
 
 void SettingsPage::show(gui::Ui const& window) {

@@ -12,7 +12,6 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
 
 namespace AiSelkwin::ui::settings {
 
@@ -35,6 +34,8 @@ public:
     void finish_by(std::chrono::steady_clock::time_point deadline) { provider_.finish_by(deadline); }
 
 private:
+    enum class Saving { NotAskedFor, WrongAddress, UnderWay, KeyRefused, OnlyInMemory, Done };
+
     void fill();
     void save();
     void follow_saving();
@@ -49,7 +50,7 @@ private:
     std::optional<std::filesystem::path> ffmpeg_; // none: not found
     bool open_ = false;
     Tab tab_ = Tab::General;
-    std::string_view status_;                     // of the last Save, as the key of an interface text
+    Saving saving_ = Saving::NotAskedFor;
     std::string why_no_key_;                      // was saved
     std::optional<core::Receiver<bool>> writing_; // whether the settings are on disk
     bool only_in_memory_ = false;

@@ -50,7 +50,8 @@ void ProviderTab::follow(core::settings::Settings const& settings) {
         draft_.followed.models = settings.provider_models;
         draft_.model = model_of(*draft_.provider, draft_.models);
     }
-    if (settings.active_provider != draft_.followed.provider) {
+    bool const is_users = draft_.provider->id != draft_.followed.provider || key_->in_use();
+    if (!is_users && settings.active_provider != draft_.followed.provider) {
         draft_.followed.provider = settings.active_provider;
         if (auto const* const chosen = catalog::entry_by_id(settings.active_provider)) select(*chosen);
     }

@@ -23,7 +23,8 @@ public:
     void open(core::settings::Settings const& settings);
     void close();
     void take_in();
-    // What a command, or the model, chooses meanwhile takes the place of the draft.
+    // What a command, or the model, chooses meanwhile takes the place of the draft, but not of the provider that the
+    // user has picked, or types a key for.
     void follow(core::settings::Settings const& settings);
     void show(gui::Ui& area);
     void ask(gui::Ui const& window) { server_.ask(window, server_wanted()); }

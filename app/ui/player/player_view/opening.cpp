@@ -52,6 +52,7 @@ void PlayerView::film_moved(Path const& to) {
     auto const was = state();
     OpenRequest request{
         .video = to, .commands_after_open = {transport::Seek{was.position}}, .markers = was.markers};
+    if (interrupted_ || loaded_) request.tracks = interrupted_ ? interrupted_->tracks : chosen_tracks();
     if (loaded_ && !previewing() && loaded_->playback.controller().wants_to_play())
         request.commands_after_open.emplace_back(transport::Play{});
     request_open(std::move(request));
@@ -65,6 +66,7 @@ void PlayerView::make_room() {
         interrupted_ = {.film = loaded_->film,
                         .position = loaded_->position(),
                         .markers = loaded_->markers,
+                        .tracks = chosen_tracks(),
                         .chips = loaded_->chips,
                         .preview = {}};
     if (!request.preview && !brings_back(request)) interrupted_.reset();
@@ -136,8 +138,9 @@ void PlayerView::load(OpenRequest request, Film film, Found& found) {
         markers_changed();
     }
 
-    if (auto const subtitle = default_subtitle(request.video))
-        commands_.push_back(transport::Subtitle{subtitle});
+    if (request.tracks && request.tracks->sound != 0)
+        commands_.push_back(transport::AudioTrack{request.tracks->sound});
+    if (auto const subtitle = first_subtitle(request)) commands_.push_back(transport::Subtitle{subtitle});
     loaded_->suggest();
     auto const last_picture = media.duration - loaded_->playback.controller().start_of_frame(1);
     for (auto& command : request.commands_after_open) {
@@ -149,8 +152,24 @@ void PlayerView::load(OpenRequest request, Film film, Found& found) {
     sheet_wanted_ = has_picture;
 }
 
-std::optional<std::size_t> PlayerView::default_subtitle(Path const& video) {
-    auto choice = loaded_->tracks.find_file(video);
+ChosenTracks PlayerView::chosen_tracks() const {
+    auto const& tracks = loaded_->tracks;
+    ChosenTracks chosen{.sound = tracks.selected_audio, .subtitle = {}};
+    if (tracks.selected_subtitle) chosen.subtitle = tracks.subtitles[*tracks.selected_subtitle].source;
+    return chosen;
+}
+
+std::optional<std::size_t> PlayerView::first_subtitle(OpenRequest const& request) {
+    auto const& video = request.video;
+    auto& tracks = loaded_->tracks;
+    auto choice = request.tracks ? std::nullopt : tracks.find_file(video);
+    if (request.tracks && request.tracks->subtitle) {
+        auto const& wanted = *request.tracks->subtitle;
+        if (auto const* const file = std::get_if<player::ExternalFile>(&wanted))
+            tracks.find_or_add_file(file->path); // it may lie elsewhere
+        auto const same = std::ranges::find(tracks.subtitles, wanted, &player::SubtitleTrack::source);
+        if (same != tracks.subtitles.end()) choice = same - tracks.subtitles.begin();
+    }
     if (previewing()) return choice;
     for (auto const& [owner, file] : std::exchange(remembered_subtitles_, {}))
         if (path_parts::same(owner, video))

@@ -32,7 +32,8 @@ void PlayerView::leave_preview() {
     if (!interrupted_ || film_comes) return;
     logger.info("chat: the preview is left, the working video opens again");
     request_open({.video = interrupted_->film->path(),
-                  .commands_after_open = {transport::Seek{interrupted_->position}}});
+                  .commands_after_open = {transport::Seek{interrupted_->position}},
+                  .tracks = interrupted_->tracks});
 }
 
 void PlayerView::follow_preview() {

@@ -1,5 +1,6 @@
 // How the three steps look.
 
+#include "app/ui/look/second_half.h"
 #include "app/ui/look/widgets.h"
 #include "app/ui/settings/first_start.h"
 #include "app/ui/settings/parts.h"
@@ -193,7 +194,9 @@ std::optional<std::string> FirstStart::show_examples(gui::Ui& card) {
          {"Onboarding.ExampleCut", "Onboarding.ExampleAudio", "Onboarding.ExampleSubtitles"}) {
         auto const example =
             widgets::relief_button(card, tr(key), ButtonKind::Secondary, card.rest().width());
-        if (example.clicked) chosen = tr(key);
+        // It may have come in the place of "Save".
+        bool const meant = example.by_keyboard || !widgets::is_second_half(card.context());
+        if (example.clicked && meant) chosen = tr(key);
     }
     return chosen;
 }
