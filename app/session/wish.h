@@ -79,7 +79,7 @@ struct ShowSubtitle { // over the film that it was made for
 struct Compare { // a result with its source, side by side
     std::filesystem::path result;
     Film source;
-    std::vector<std::string> arguments; // that ffmpeg got: they tell which part of the source it is
+    std::optional<core::Duration> offset; // where in the source it begins, if there is one such moment
 };
 struct OpenFile { // with the desktop's program for it
     std::filesystem::path file;

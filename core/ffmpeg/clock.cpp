@@ -10,13 +10,12 @@
 
 namespace aiselkwin_core::ffmpeg::clock {
 
-using graph::FilterGraph;
 using graph::FilterNode;
 
 namespace {
 
 bool waits_for_end(FilterNode const& filter) {
-    return filter.name == "reverse" || filter.name == "areverse" || filter.name == "palettegen";
+    return memory_of(filter) == Memory::Whole;
 }
 
 // Times behind such a filter count from the part's beginning on either clock.
@@ -26,30 +25,25 @@ bool ends_clock(FilterNode const& filter) {
 }
 
 bool needs_part(FilterNode const& filter) {
-    return ends_clock(filter) || fades_in_from_zero(filter);
+    return ends_clock(filter) || memory_of(filter) != Memory::None || fades_in_from_zero(filter);
 }
 
-// Where such a filter stands among those that the film's own streams go through, or the graph's size. "[1:v]" begins a
-// chain of another input.
-std::size_t first_of_film(FilterGraph const& graph, bool (*is_wanted)(FilterNode const&)) {
-    bool of_film = true;
-    for (std::size_t at = 0; at < graph.size(); ++at) {
-        if (auto const& labels = graph[at].input_labels; !labels.empty()) {
-            auto const stream = reading::read_map(labels.front());
-            of_film = !stream || stream->input == 0;
-        }
-        if (of_film && is_wanted(graph[at])) return at;
-    }
-    return graph.size();
+// The steps before such a filter, where the film itself goes through it.
+std::span<flow::Step const> before(std::vector<flow::Step> const& steps,
+                                   bool (*is_wanted)(FilterNode const&)) {
+    auto const found = std::ranges::find_if(steps, [&](flow::Step const& step) {
+        return step.gets.front().holds_film() && is_wanted(step.filter);
+    });
+    return {steps.begin(), found};
 }
 
 Moments moments_of(std::span<gate::WrittenOption const> options, double frame_rate) {
     Moments moments;
     for (auto const& option : options) {
         if (!reading::holds_graph(option)) continue;
-        auto const graph = graph::parse_filtergraph(*option.value);
-        for (auto const& filter : std::span(graph).first(first_of_film(graph, ends_clock)))
-            moments.add(filter, frame_rate);
+        auto const steps = flow::follow(*option.value).steps;
+        for (auto const& step : before(steps, ends_clock))
+            moments.add(step.filter, frame_rate);
     }
     return moments;
 }
@@ -89,8 +83,8 @@ bool must_see_part_alone(std::span<gate::WrittenOption const> options, reading::
     auto const is_wanted = part.start.is_zero() ? waits_for_end : needs_part;
     return std::ranges::any_of(options, [&](gate::WrittenOption const& option) {
         if (!reading::holds_graph(option)) return false;
-        auto const graph = graph::parse_filtergraph(*option.value);
-        return first_of_film(graph, is_wanted) < graph.size();
+        auto const steps = flow::follow(*option.value).steps;
+        return before(steps, is_wanted).size() < steps.size();
     });
 }
 
@@ -101,18 +95,18 @@ bool can_be_lent(gate::WrittenOption const& option) {
 }
 
 std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Duration start) {
-    bool const of_sound = option.name == "-af" || option.name.starts_with("-filter:a");
+    bool const of_sound = reading::holds_filters_of(flow::Kind::Sound, option);
     auto const lent = fmt::format("{}setpts=PTS+{}/TB,", of_sound ? "a" : "", start.seconds());
     auto const returned = fmt::format(",{}setpts=PTS-{}/TB", of_sound ? "a" : "", start.seconds());
 
     std::string text(*option.value);
     if (start.is_zero() || text.contains(lent))
         return text; // there is nothing to lend, or it was lent before
-    auto const graph = graph::parse_filtergraph(text);
+    auto const steps = flow::follow(text).steps;
     bool const is_meant = meant == Clock::Film && !reading::holds_complex_graph(option);
-    auto const end = is_meant ? first_of_film(graph, ends_clock) : 0;
-    for (auto at = graph.size(); at-- > 0;) { // backwards, so that the places before stay right
-        auto const& filter = graph[at];
+    auto const end = is_meant ? before(steps, ends_clock).size() : 0;
+    for (auto at = steps.size(); at-- > 0;) { // backwards, so that the places before stay right
+        auto const& filter = steps[at].filter;
         bool const borrows = filter.name == "subtitles" || filter.name == "ass" ||
                              (at < end && filter.input_labels.size() < 2 && names_moments(filter));
         if (!borrows || filter.params.empty()) continue;

@@ -21,8 +21,8 @@ enum class Clock { Film, Part };
 Clock meant_by(std::span<gate::WrittenOption const> options, reading::Stretch const& part,
                probe::MediaInfo const& film, Clock of_ffmpeg);
 
-// Whether a filter must not see what lies outside the part: it changes the speed, waits for the end of all that it
-// reads, or fades in at once.
+// Whether a filter must not see what lies outside the part: it changes the speed, goes by more than the moment itself,
+// as "tile" and "loop" do, or fades in at once.
 bool must_see_part_alone(std::span<gate::WrittenOption const> options, reading::Stretch const& part);
 
 // Where ffmpeg seeks in the input, filters that go by the film's clock get it lent: those of subtitle files always, the

@@ -8,8 +8,8 @@
 #include "core/ffmpeg/child_lines.h"
 #include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/detect/lines.h"
-#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/run/hardening.h"
+#include "core/ffmpeg/seeking.h"
 
 #include <algorithm>
 #include <array>

@@ -59,6 +59,7 @@ Stream retimed(Stream stream, std::optional<Retiming> const& retiming) {
         stream.end.reset();
         return stream;
     }
+    stream.slowed *= retiming->factor;
     auto const moved = [&, start = retiming->counts_anew ? stream.begin : 0](double time) {
         return (time - start) * retiming->factor + retiming->shift;
     };
@@ -117,9 +118,11 @@ Streams passed_on(Streams streams, FilterNode const& filter) {
         auto const lasts = value_of(filter, "duration"); // else as long as the longest
         if (name == "amix" && lasts != "first" && lasts != "shortest") stream.end.reset();
     } else if (name == "fps" || name == "minterpolate") {
-        stream.rate = fmt::format("fps={}", value_of(filter, "fps", {}, 0));
-    } else if (is_one_of(name, {"acrossfade", "adelay", "apad", "aselect", "loop", "select", "silenceremove",
-                                "thumbnail", "tile", "tpad"})) {
+        std::string const rate(value_of(filter, "fps", {}, 0));
+        stream.rate = "fps=" + rate;
+        if (rate != "source_fps") stream.made_rate = rate;
+    } else if (memory_of(filter) == Memory::Before ||
+               is_one_of(name, {"adelay", "apad", "thumbnail", "tile"})) {
         stream.end.reset();
     } else {
         stream = retimed(std::move(stream), retiming_of(filter));
@@ -137,13 +140,13 @@ Kind kind_of(FilterNode const& filter) {
     return is_sound ? Kind::Sound : Kind::Picture;
 }
 
-std::vector<Outlet> outlets(std::string_view text, Length film) {
+Flow follow(std::string_view text, Length film) {
     auto const graph = graph::parse_filtergraph(text);
     std::set<std::string, std::less<>> read;
     for (auto const& filter : graph)
         read.insert(filter.input_labels.begin(), filter.input_labels.end());
 
-    std::vector<Outlet> found;
+    Flow flow;
     std::map<std::string, Stream, std::less<>> made; // by their labels
     Streams streams;
     for (auto const& filter : graph) {
@@ -165,8 +168,11 @@ std::vector<Outlet> outlets(std::string_view text, Length film) {
             }
             if (streams.empty()) streams.push_back({.kind = kind_of(filter), .end = film});
         }
+        flow.steps.push_back({filter, streams});
         streams = passed_on(std::move(streams), filter);
         if (streams.empty()) streams.push_back({.from = "", .rate = ""}); // "concat=v=0:a=0"
+        for (auto& stream : streams)
+            stream.made_in = flow.steps.size() - 1;
         if (!filter.ends_chain) continue;
         for (std::size_t at = 0; at < std::max(streams.size(), filter.output_labels.size()); ++at) {
             auto const& stream = streams[std::min(at, streams.size() - 1)]; // "split" gives the same to all
@@ -174,26 +180,31 @@ std::vector<Outlet> outlets(std::string_view text, Length film) {
             if (read.contains(label))
                 made.insert_or_assign(label, stream);
             else
-                found.push_back({stream, label == "out" ? "" : label, filter});
+                flow.outlets.push_back({stream, label == "out" ? "" : label});
         }
     }
-    return found;
+    return flow;
 }
 
-std::string with_first(std::string text, Kind kind, std::string_view filters) {
+std::string with_first(std::string text, Kind kind, std::string_view filters, std::uint32_t source) {
     auto const graph = graph::parse_filtergraph(text);
+    // Subtitles of pictures come when they change, and would never get through a filter that counts on more.
     auto const reads_film = [&](FilterNode const& filter, std::string_view label) {
         auto const input = input_of(label);
-        return input && input->input == 0 && kind_of_input(*input, filter) == kind;
+        return input && input->input == source && input->type != "s" && kind_of_input(*input, filter) == kind;
     };
+    auto const inner_name = source > 0            ? fmt::format("input{}_", source)
+                            : kind == Kind::Sound ? "sound"
+                                                  : "film";
     std::string readers;
     std::size_t number = 0;
     for (auto const& filter : graph | std::views::reverse) { // so that the places before stay right
         if (!filter.begins_chain || std::string_view(text).substr(filter.start).starts_with(filters))
             continue; // or a command is fitted once more
         auto const& labels = filter.input_labels;
-        bool const is_only_one = labels.empty() ? &filter == &graph.front() && kind_of(filter) == kind
-                                                : labels.size() == 1 && reads_film(filter, labels[0]);
+        bool const is_only_one = labels.empty()
+                                     ? source == 0 && &filter == &graph.front() && kind_of(filter) == kind
+                                     : labels.size() == 1 && reads_film(filter, labels[0]);
         if (is_only_one) {
             text.insert(filter.start, fmt::format("{},", filters));
             continue;
@@ -206,7 +217,7 @@ std::string with_first(std::string text, Kind kind, std::string_view filters) {
                 renamed += fmt::format("[{}]", label);
                 continue;
             }
-            auto const inner = fmt::format("[{}{}]", kind == Kind::Sound ? "sound" : "film", number++);
+            auto const inner = fmt::format("[{}{}]", inner_name, number++);
             readers += fmt::format("[{}]{}{};", label, filters, inner);
             renamed += inner;
         }
@@ -216,12 +227,17 @@ std::string with_first(std::string text, Kind kind, std::string_view filters) {
     return readers + text;
 }
 
-std::string with_rate(std::string text, std::string_view rate) {
+std::string with_rate(std::string text, std::string_view usual, std::string_view chosen) {
     std::size_t number = 0;
-    for (auto const& [stream, label, filter] : outlets(text, {}) | std::views::reverse) {
-        if (stream.kind != Kind::Picture || !stream.rate.empty()) continue;
+    auto const flow = follow(text);
+    for (auto const& [stream, label] : flow.outlets | std::views::reverse) {
+        auto const& filter = flow.steps[*stream.made_in].filter;
+        std::string_view const made = stream.made_rate.empty() ? usual : stream.made_rate;
+        auto const rate = fmt::format("fps={}", chosen.empty() ? made : chosen);
+        bool const is_right = chosen.empty() ? !stream.rate.empty() : stream.rate == rate;
+        if (stream.kind != Kind::Picture || is_right) continue;
         if (filter.name != "concat") {
-            text.insert(filter.end, fmt::format(",fps={}", rate));
+            text.insert(filter.end, "," + rate);
             continue;
         }
         // A sound may come out beside it.
@@ -230,7 +246,7 @@ std::string with_rate(std::string text, std::string_view rate) {
         auto const end = has_label ? text.find(']', begin) + 1 : begin;
         auto const outer = text.substr(begin, end - begin), inner = fmt::format("[made{}]", number++);
         text.replace(begin, end - begin, inner);
-        text += fmt::format(";{}fps={}{}", inner, rate, outer);
+        text += fmt::format(";{}{}{}", inner, rate, outer);
     }
     return text;
 }

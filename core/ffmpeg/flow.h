@@ -6,6 +6,8 @@
 
 #include "core/ffmpeg/graph.h"
 
+#include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -24,26 +26,40 @@ struct Stream {
     std::optional<double> end{}; // none: nobody can tell
     // Whose rate ffmpeg takes it to have: the input's, or the last one that a filter made. Empty where it is wrong.
     std::string rate = "0";
+    std::string made_rate{}; // the last one that a filter made, also where the speed has changed since
+    double slowed = 1;       // how many seconds one of the input's takes
+    // The step that gives it. None: an input does, or, where that is empty, a filter that is written further behind.
+    std::optional<std::size_t> made_in{};
 
+    [[nodiscard]] bool holds_film() const { return from == "0" || from.empty(); }
     [[nodiscard]] std::optional<double> length() const {
         return end ? std::optional(*end - begin) : std::nullopt;
     }
 };
 
+struct Step {
+    graph::FilterNode filter;
+    std::vector<Stream> gets; // the first one goes on through it
+};
 // What leaves the graph: nobody in it reads it.
 struct Outlet {
     Stream stream;
     std::string label; // empty: ffmpeg takes it without being told
-    graph::FilterNode filter;
 };
-std::vector<Outlet> outlets(std::string_view graph, std::optional<double> film);
+struct Flow {
+    std::vector<Step> steps; // as the filters are written
+    std::vector<Outlet> outlets;
+};
+// Of a film that many seconds long, or of one whose length nobody knows.
+Flow follow(std::string_view graph, std::optional<double> film = {});
 
-// Wherever the film's pictures or its sound enter the graph: "[0:v]scale=640:-2" becomes "[0:v]yadif,scale=640:-2", and
+// Wherever an input's pictures or its sound enter the graph: "[0:v]scale=640:-2" becomes "[0:v]yadif,scale=640:-2", and
 // "[0:v][1:v]overlay" becomes "[0:v]yadif[film0];[film0][1:v]overlay".
-std::string with_first(std::string graph, Kind kind, std::string_view filters);
+std::string with_first(std::string graph, Kind kind, std::string_view filters, std::uint32_t source = 0);
 
-// Behind each picture that leaves the graph at another rate than ffmpeg believes: "setpts=PTS/2[v]" becomes
-// "setpts=PTS/2,fps=25[v]", and "concat=a=1[v][a]" becomes "concat=a=1[made0][a];[made0]fps=25[v]".
-std::string with_rate(std::string graph, std::string_view rate);
+// Behind each picture that leaves the graph at another rate than the chosen one, or, where nobody has chosen one, than
+// ffmpeg believes: "setpts=PTS/2[v]" becomes "setpts=PTS/2,fps=25[v]", and "concat=a=1[v][a]" becomes
+// "concat=a=1[made0][a];[made0]fps=25[v]". The last rate that a filter made goes before the usual one.
+std::string with_rate(std::string graph, std::string_view usual, std::string_view chosen);
 
 } // namespace aiselkwin_core::ffmpeg::flow

@@ -86,7 +86,7 @@ std::expected<Output, Refusal> read_output(std::string_view written, fs::path co
     return Output{*kind, *format, *path};
 }
 
-std::expected<void, Refusal> check_seek(std::string_view time, catalog::Catalog const& catalogue) {
+std::expected<void, Refusal> check_seek(std::string const& time, catalog::Catalog const& catalogue) {
     return check_option({"-ss", time}, *allow::options::lookup("-ss", OptionPlace::Input), catalogue);
 }
 

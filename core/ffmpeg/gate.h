@@ -56,7 +56,7 @@ struct PreparedCommand {
     OutputKind output_kind = OutputKind::Single;
     std::filesystem::path input;            // the loaded video
     std::vector<std::string> input_options; // before its "-i": "-ss" and "-t", each with a time, or nothing
-    // Where a picture may stand at the beginning, how far before it the film is read to have it: see ffmpeg/lead_in.h.
+    // Where a picture may stand at the beginning, how far before it the film is read to have it: see ffmpeg/seeking.h.
     std::optional<Duration> standing;
     std::optional<assemble::Reel> reel;   // in place of the whole video; in times of the file's own clock
     std::vector<ExtraInput> extra_inputs; // in the order of their numbers, from 1
@@ -73,11 +73,10 @@ struct PreparedCommand {
                                                                     std::span<Duration const> seek_points,
                                                                     catalog::Catalog const& catalogue);
 
-// Options with their values, as the allow-list of output options pairs them. The views last as long as the
-// list.
+// An option with its value, as the allow-list of output options pairs them.
 struct WrittenOption {
-    std::string_view name; // with its stream specifier: "-c:v"
-    std::optional<std::string_view> value;
+    std::string name; // with its stream specifier: "-c:v"
+    std::optional<std::string> value;
 };
 std::vector<WrittenOption> pair_output_options(std::span<std::string const> arguments);
 

@@ -26,6 +26,8 @@ bool may_begin_late(probe::MediaInfo const& film);
 struct Entrance {
     bool from_beginning = false;   // a picture for each moment from zero on, also before the film's first
     std::optional<Duration> end{}; // where nothing else ends the part
+    bool lasts_until_end = false;  // also where the film's pictures end before
+    bool counted = false;          // filters reckon with their number
     bool square = false;           // pixels, for what reckons with their number
 };
 // In their order; none for most films.

@@ -129,12 +129,30 @@ std::optional<double> rate_of(Json const* text) {
     return std::isfinite(rate) && rate > 0 ? std::optional(rate) : std::nullopt;
 }
 
+// Matroska holds one distance for all pictures, which ffmpeg takes from the average when it copies a phone's film
+// there. ffprobe then gives the average for both rates; only that of an even film is a plain ratio, as "25/2" or
+// "30000/1001".
+bool is_mere_average(Json const& answer, Json const* video) {
+    constexpr std::uint64_t plain = 100, television = 1001;
+    auto const rate = as_text(member(video, "r_frame_rate"));
+    auto const parts = rate ? text::split_once(*rate, "/") : std::nullopt;
+    auto const below = parts ? numbers::parse<std::uint64_t>(parts->second) : std::nullopt;
+    auto const format = as_text(member(member(answer, "format"), "format_name")).value_or("");
+    return below && *below > plain && *below != television && format.starts_with("matroska") &&
+           rate == as_text(member(video, "avg_frame_rate"));
+}
+
 // ffprobe's "r_frame_rate" is one at which every time of a picture can be written. Its average is a little wrong as
 // soon as one picture is missing.
-void read_rate(Json const* video, MediaInfo& info) {
+void read_rate(Json const& answer, Json const* video, MediaInfo& info) {
     constexpr double most = 120, usual = 60; // where the times lie on no such grid, it counts milliseconds
     auto average = rate_of(member(video, "avg_frame_rate"));
     auto const exact = rate_of(member(video, "r_frame_rate"));
+    if (average && is_mere_average(answer, video)) {
+        info.frame_rate = average;
+        info.uneven_rate = std::max(usual, *average);
+        return;
+    }
     // No film has more pictures than places for them: a live recording may give the ticks of its clock instead.
     if (exact && average && *average > 1.5 * *exact) average.reset();
     info.frame_rate = average;
@@ -230,7 +248,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
         info.resolution = fmt::format("{}x{}", as_unsigned(member(video, "width")).value_or(0),
                                       as_unsigned(member(video, "height")).value_or(0));
         info.sample_aspect = sample_aspect_of(video);
-        if (!is_single_picture(answer)) read_rate(video, info);
+        if (!is_single_picture(answer)) read_rate(answer, video, info);
         info.interlaced = is_interlaced(video);
         info.rotation = rotation_of(video);
         info.video_delay = delay_of(video, format);

@@ -17,31 +17,11 @@ namespace aiselkwin_core::ffmpeg::reading {
 
 namespace {
 
-using Options = std::span<gate::WrittenOption const>;
-
 // A negative time cuts nothing.
 std::optional<Duration> time_of(Options options, std::string_view name) {
     auto const time = last_time(options, name);
     if (!time) return std::nullopt;
     return time->negative ? Duration() : time->size;
-}
-
-// Whether something is seen and heard at other moments behind the filters. What one of them adds, another may take
-// back, as in "setpts=PTS+10/TB,subtitles=film.srt,setpts=PTS-10/TB".
-bool changes_timing(std::string_view text) {
-    constexpr std::string_view moving[] = {"reverse", "areverse", "loop",          "tpad",      "apad",
-                                           "adelay",  "tile",     "thumbnail",     "select",    "aselect",
-                                           "xfade",   "concat",   "silenceremove", "acrossfade"};
-    double shift = 0;
-    for (auto const& filter : graph::parse_filtergraph(text)) {
-        auto const retiming = retiming_of(filter);
-        bool const is_end = filter.params.size() == 1 && filter.params[0].key == "end";
-        if (std::ranges::count(moving, filter.name) > 0 || !retiming || !retiming->only_shifts() ||
-            (filter.name.ends_with("trim") && !is_end))
-            return true;
-        shift += retiming->shift;
-    }
-    return std::abs(shift) > 1e-6;
 }
 
 // "-frames:v 1"
@@ -68,7 +48,7 @@ bool takes_digits(std::string_view text) {
 
 } // namespace
 
-std::optional<std::string_view> last_value(Options options, std::string_view name) {
+std::optional<std::string> last_value(Options options, std::string_view name) {
     for (auto const& option : options | std::views::reverse)
         if (option.name == name && option.value) return option.value;
     return std::nullopt;
@@ -110,22 +90,29 @@ Duration Stretch::within(Duration video) const {
     return length ? std::min(*length, rest) : rest;
 }
 
+std::optional<Duration> Stretch::within(std::optional<Duration> video) const {
+    return video ? std::optional(within(*video)) : length;
+}
+
 std::optional<Duration> Stretch::end() const {
     return length ? std::optional(start + *length) : std::nullopt;
 }
 
-Stretch stretch(gate::PreparedCommand const& command) {
-    auto const before = gate::pair_output_options(command.input_options);
-    auto const options = gate::pair_output_options(command.output_options);
-    auto const skipped = time_of(options, "-ss").value_or(Duration());
-    Stretch result{.start = time_of(before, "-ss").value_or(Duration()) + skipped,
-                   .length = time_of(options, "-t")};
+Stretch Stretch::part(Stretch const& of_it) const {
+    return {start + of_it.start, length ? of_it.within(*length) : of_it.length};
+}
+
+Stretch stretch(Options options) {
+    Stretch result{time_of(options, "-ss").value_or(Duration()), time_of(options, "-t")};
     // ffmpeg looks at "-to" only without "-t", and counts it from where the input was opened.
     if (!result.length)
-        if (auto const to = time_of(options, "-to")) result.length = *to - skipped;
-    if (auto const part = time_of(before, "-t"))
-        result.length = std::min(result.length.value_or(*part), *part - skipped);
+        if (auto const to = time_of(options, "-to")) result.length = *to - result.start;
     return result;
+}
+
+Stretch stretch(gate::PreparedCommand const& command) {
+    return stretch(gate::pair_output_options(command.input_options))
+        .part(stretch(gate::pair_output_options(command.output_options)));
 }
 
 std::vector<flow::Stream> made_streams(Options options, std::optional<Duration> video) {
@@ -137,20 +124,20 @@ std::vector<flow::Stream> made_streams(Options options, std::optional<Duration> 
     };
     for (auto const& option : options) {
         if (!holds_complex_graph(option)) continue;
-        for (auto& outlet : flow::outlets(*option.value, film))
+        for (auto& outlet : flow::follow(*option.value, film).outlets)
             if (outlet.label.empty() || is_mapped(options, outlet.label)) add(std::move(outlet.stream));
     }
     auto const add_own = [&](flow::Kind kind) {
         flow::Stream stream{.kind = kind, .end = film};
         for (auto const& option : options)
-            if (holds_filters_of(kind, option))
-                for (auto const& outlet : flow::outlets(*option.value, film)) // one, unless it is wrong
+            if (holds_filters_of(kind, option)) // which gives one, unless it is wrong
+                for (auto const& outlet : flow::follow(*option.value, film).outlets)
                     stream = outlet.stream;
         add(std::move(stream));
     };
-    auto const taken = taken_streams(options);
-    if (taken.video) add_own(flow::Kind::Picture);
-    if (taken.audio) add_own(flow::Kind::Sound);
+    auto const used = used_streams(options);
+    if (used.video != Use::None) add_own(flow::Kind::Picture);
+    if (used.audio != Use::None) add_own(flow::Kind::Sound);
     for (auto const& option : options) {
         auto const map = option.name == "-map" && option.value ? read_map(*option.value) : std::nullopt;
         if (map && !map->label && !map->removes && map->input != 0)
@@ -162,13 +149,11 @@ std::vector<flow::Stream> made_streams(Options options, std::optional<Duration> 
 
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video) {
     auto const options = gate::pair_output_options(command.output_options);
-    auto const read = stretch({.input_options = command.input_options});
-    auto const streams = made_streams(options, video ? read.within(*video) : read.length);
-    auto length = stretch(command).length;
-    if (video) length = stretch(command).within(*video);
+    auto const read = stretch(gate::pair_output_options(command.input_options)), made = stretch(options);
+    auto const streams = made_streams(options, read.within(video));
+    auto length = read.part(made).within(video);
     if (!streams.empty() && streams.front().end)
-        length = stretch({.output_options = command.output_options})
-                     .within(Duration::of_seconds(*streams.front().end).value_or(Duration::longest()));
+        length = made.within(Duration::of_seconds(*streams.front().end).value_or(Duration::longest()));
     if (media::extensions::kind_of_extension(command.output) != media::MediaKind::Image) return length;
     for (auto const& option : options)
         if (counts_pictures(option))
@@ -185,7 +170,7 @@ std::optional<Duration> certain_length(gate::PreparedCommand const& command, Dur
                                    [&](auto const& o) { return std::ranges::count(names, o.name) > 0; });
     };
     bool const is_ended = is_one_of({"-t", "-to", "-shortest"});
-    auto const read = stretch({.input_options = command.input_options}).within(video);
+    auto const read = stretch(gate::pair_output_options(command.input_options)).within(video);
     std::optional<double> end;
     for (auto const& stream : made_streams(options, read)) {
         if (!stream.end && stream.from != "0" && is_ended)
@@ -203,6 +188,20 @@ bool holds_graph(gate::WrittenOption const& option) {
     return option.value && form && *form == gate::Form::Graph;
 }
 
+bool changes_timing(gate::WrittenOption const& option) {
+    if (!holds_graph(option)) return false;
+    double shift = 0;
+    for (auto const& filter : graph::parse_filtergraph(*option.value)) {
+        auto const retiming = retiming_of(filter);
+        bool const is_end = filter.params.size() == 1 && filter.params[0].key == "end";
+        if (memory_of(filter) != Memory::None || !retiming || !retiming->only_shifts() ||
+            (filter.name.ends_with("trim") && !is_end))
+            return true;
+        shift += retiming->shift;
+    }
+    return std::abs(shift) > 1e-6;
+}
+
 bool holds_complex_graph(gate::WrittenOption const& option) {
     return holds_graph(option) && (option.name == "-filter_complex" || option.name == "-lavfi");
 }
@@ -213,37 +212,19 @@ bool holds_filters_of(flow::Kind kind, gate::WrittenOption const& option) {
                             option.name.starts_with(of_sound ? "-filter:a" : "-filter:v"));
 }
 
-std::optional<Duration> source_offset(std::span<std::string const> arguments) {
-    // A seek in front of the first input and one of the output add up; those of further inputs do not count.
-    std::optional<Duration> of_source;
-    Duration latest;
-    for (std::size_t at = 0; at < arguments.size(); ++at) {
-        gate::WrittenOption const option{arguments[at],
-                                         at + 1 < arguments.size() ? arguments[at + 1] : std::string_view()};
-        if (option.name == "-ss") {
-            auto const time = read_time(*option.value);
-            if (!time || time->negative) return std::nullopt; // ffmpeg delays the output for a negative one
-            latest = time->size;
-        } else if (option.name == "-itsoffset" && !of_source) {
-            auto const time = read_time(*option.value);
-            // As with_exact_seek() writes it, it leaves the film where it was sought.
-            if (!time || (!time->negative && time->size > latest)) return std::nullopt;
-            latest = time->negative ? latest + time->size : latest - time->size;
-        } else if (option.name == "-i") {
-            if (!of_source) of_source = latest;
-            latest = {};
-        } else if (option.name == "-sseof" || (holds_graph(option) && changes_timing(*option.value))) {
-            return std::nullopt;
-        }
-    }
-    return of_source.value_or(Duration()) + latest;
+std::optional<Duration> source_offset(gate::PreparedCommand const& command) {
+    auto const options = gate::pair_output_options(command.output_options);
+    auto const sought = last_time(options, "-ss");
+    bool const is_delayed = sought && sought->negative;
+    if (is_delayed || std::ranges::any_of(options, changes_timing)) return std::nullopt;
+    return stretch(command).start;
 }
 
 bool is_video_codec_option(std::string_view option) {
     return option == "-vcodec" || names_codec_of("vV", option);
 }
 
-std::optional<std::string_view> video_encoder(std::span<std::string const> output_options) {
+std::optional<std::string> video_encoder(std::span<std::string const> output_options) {
     for (auto const& option : gate::pair_output_options(output_options) | std::views::reverse)
         if (option.value && is_video_codec_option(option.name)) return option.value;
     return std::nullopt;
@@ -251,11 +232,6 @@ std::optional<std::string_view> video_encoder(std::span<std::string const> outpu
 
 bool copies_video(std::span<std::string const> output_options) {
     return video_encoder(output_options) == "copy";
-}
-
-bool Map::takes_video() const {
-    if (label || removes) return false;
-    return type == "v" || type == "V" || (type.empty() && !index && input == 0);
 }
 
 std::optional<Map> read_map(std::string_view value) {
@@ -302,52 +278,38 @@ bool reads_input(Options options, std::uint32_t input) {
     });
 }
 
-Streams taken_streams(Options options) {
+Streams used_streams(Options options) {
     auto const is_map = [](auto const& option) { return option.name == "-map" && option.value; };
     bool const only_exclusions = std::ranges::none_of(
         options, [&](auto const& option) { return is_map(option) && !option.value->starts_with('-'); });
-    Streams taken{.video = only_exclusions, .audio = only_exclusions};
+    bool video = only_exclusions, audio = only_exclusions, other = false;
     // Without a choice, what a graph makes takes the place of the film's own stream.
     for (auto const& option : options)
         if (only_exclusions && holds_complex_graph(option))
-            for (auto const& [stream, label, filter] : flow::outlets(*option.value, {}))
-                if (label.empty()) (stream.kind == flow::Kind::Sound ? taken.audio : taken.video) = false;
+            for (auto const& [stream, label] : flow::follow(*option.value).outlets)
+                if (label.empty()) (stream.kind == flow::Kind::Sound ? audio : video) = false;
     for (auto const& option : options) {
         if (!is_map(option)) continue;
         auto const map = read_map(*option.value);
         if (map && (map->label || map->input != 0)) continue;
         bool const takes = !option.value->starts_with('-');
         bool const all = map && map->type.empty() && !map->index;
-        if (all || (map && text::ascii_lower(map->type) == "v")) taken.video = takes;
-        if (all || (map && map->type == "a")) taken.audio = takes;
-        taken.other |= takes && !all && (!map || map->type.empty());
+        if (all || (map && text::ascii_lower(map->type) == "v")) video = takes;
+        if (all || (map && map->type == "a")) audio = takes;
+        other |= takes && !all && (!map || map->type.empty());
     }
-    for (auto const& option : options) {
-        if (option.name == "-vn") taken.video = false;
-        if (option.name == "-an") taken.audio = false;
+    bool copies_video = false, copies_audio = false;
+    for (auto const& [name, value] : options) {
+        if (name == "-vn") video = false;
+        if (name == "-an") audio = false;
+        if (value && is_video_codec_option(name)) copies_video = value == "copy";
+        if (value && (name == "-acodec" || names_codec_of("a", name))) copies_audio = value == "copy";
     }
-    return taken;
-}
-
-Streams copied_streams(Options options) {
-    Streams copied;
-    for (auto const& option : options) {
-        if (!option.value) continue;
-        bool const copy = *option.value == "copy";
-        if (is_video_codec_option(option.name)) copied.video = copy;
-        if (option.name == "-acodec" || names_codec_of("a", option.name)) copied.audio = copy;
-    }
-    return copied;
-}
-
-bool keeps_video(std::span<std::string const> output_options) {
-    auto const options = gate::pair_output_options(output_options);
-    auto const is_map = [](auto const& option) { return option.name == "-map" && option.value; };
-    if (std::ranges::find(options, "-vn", &gate::WrittenOption::name) != options.end()) return false;
-    return std::ranges::none_of(options, is_map) || std::ranges::any_of(options, [&](auto const& option) {
-               auto const map = is_map(option) ? read_map(*option.value) : std::nullopt;
-               return map && map->takes_video();
-           });
+    auto const use = [](bool is_taken, bool is_copied) {
+        if (!is_taken) return Use::None;
+        return is_copied ? Use::Copied : Use::Encoded;
+    };
+    return {use(video, copies_video), use(audio, copies_audio), use(other, copies_video || copies_audio)};
 }
 
 } // namespace aiselkwin_core::ffmpeg::reading

@@ -16,9 +16,10 @@
 
 namespace aiselkwin_core::ffmpeg::reading {
 
+using Options = std::span<gate::WrittenOption const>;
+
 // The last value that an option is given.
-std::optional<std::string_view> last_value(std::span<gate::WrittenOption const> options,
-                                           std::string_view name);
+std::optional<std::string> last_value(Options options, std::string_view name);
 
 // "90", "1.5", "1:30", "00:01:30.5", "1500ms", "90s". A negative one is read too, since ffmpeg accepts it.
 struct Time {
@@ -28,22 +29,25 @@ struct Time {
 };
 std::optional<Time> read_time(std::string_view text);
 // By the last occurrence that can be read.
-std::optional<Time> last_time(std::span<gate::WrittenOption const> options, std::string_view name);
+std::optional<Time> last_time(Options options, std::string_view name);
 
 // The part of a video that is read.
 struct Stretch {
     Duration start;
     std::optional<Duration> length; // none: up to the end
-    // How much a video of that length gives.
+    // How much a video of that length gives, or one whose length nobody knows.
     [[nodiscard]] Duration within(Duration video) const;
+    [[nodiscard]] std::optional<Duration> within(std::optional<Duration> video) const;
     [[nodiscard]] std::optional<Duration> end() const;
+    [[nodiscard]] Stretch part(Stretch const& of_it) const;
     bool operator==(Stretch const&) const = default;
 };
-// What "-ss", "-t" and "-to" of a command leave of the loaded video, whoever asked for the seek.
+// What "-ss", "-t" and "-to" of one side leave of what comes in there.
+Stretch stretch(Options options);
+// What those of a command leave of the loaded video, whoever asked for the seek.
 Stretch stretch(gate::PreparedCommand const& command);
 // What a command makes, its picture first. Of streams that come from elsewhere nobody knows the length.
-std::vector<flow::Stream> made_streams(std::span<gate::WrittenOption const> output_options,
-                                       std::optional<Duration> video);
+std::vector<flow::Stream> made_streams(Options output_options, std::optional<Duration> video);
 // Of a video that long, or of one whose length nobody knows.
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video);
 // None also where the streams end apart, or in a way that only ffmpeg knows.
@@ -53,15 +57,17 @@ std::optional<Duration> certain_length(gate::PreparedCommand const& command, Dur
 bool holds_graph(gate::WrittenOption const& option);
 bool holds_complex_graph(gate::WrittenOption const& option); // one that takes its streams by their labels
 bool holds_filters_of(flow::Kind kind, gate::WrittenOption const& option); // the others: "-vf", "-filter:a"
-// Where in the loaded video the output begins, so that both can be shown at the same moment side by side.
-// `arguments` are all that ffmpeg got. None when the command moves its moments in another way than by "-ss", so
-// that no one offset fits.
-std::optional<Duration> source_offset(std::span<std::string const> arguments);
+// Whether something is seen and heard at other moments behind the filters. What one of them adds, another may take
+// back, as in "setpts=PTS+10/TB,subtitles=film.srt,setpts=PTS-10/TB".
+bool changes_timing(gate::WrittenOption const& option);
+// Where in the loaded video the output begins, so that both can be shown at the same moment side by side. None when
+// the command moves its moments in another way than by "-ss", so that no one offset fits.
+std::optional<Duration> source_offset(gate::PreparedCommand const& command);
 
 // "-c", "-vcodec", "-c:v:0" and their like: the value after it names the video encoder.
 bool is_video_codec_option(std::string_view option);
 // The last one named, "copy" too.
-std::optional<std::string_view> video_encoder(std::span<std::string const> output_options);
+std::optional<std::string> video_encoder(std::span<std::string const> output_options);
 bool copies_video(std::span<std::string const> output_options);
 
 // The value of a "-map": some streams of one input, or what a filter graph made.
@@ -72,22 +78,17 @@ struct Map {
     std::uint32_t input = 0;
     std::string_view type; // "v", "V" (no cover pictures), "a", "s", "d" or "t"; empty: all types
     std::optional<std::uint32_t> index; // among those streams
-    // Certainly: "1" alone may be a sound.
-    [[nodiscard]] bool takes_video() const;
 };
 std::optional<Map> read_map(std::string_view value); // none for programs, metadata and other rare forms
 
-bool reads_input(std::span<gate::WrittenOption const> output_options,
-                 std::uint32_t input); // any of its streams
+bool reads_input(Options output_options, std::uint32_t input); // any of its streams
 
+// What becomes of the loaded video's own streams. What a graph makes of them is none.
+enum class Use { None, Encoded, Copied };
 struct Streams {
-    bool video = false;
-    bool audio = false;
-    bool other = false; // named by number, program or the like
+    Use video, audio;
+    Use other; // named by number, program or the like
 };
-Streams taken_streams(std::span<gate::WrittenOption const> output_options); // of the loaded video
-Streams copied_streams(std::span<gate::WrittenOption const> output_options);
-// Whether the output gets the loaded video's picture, changed or not. What a graph makes is not looked into.
-bool keeps_video(std::span<std::string const> output_options);
+Streams used_streams(Options output_options);
 
 } // namespace aiselkwin_core::ffmpeg::reading

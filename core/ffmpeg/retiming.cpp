@@ -124,4 +124,12 @@ std::optional<Retiming> retiming_of(graph::FilterNode const& filter) {
     return Retiming{.factor = same(factor, 1) ? 1 : factor, .shift = at_zero, .counts_anew = counts_anew};
 }
 
+Memory memory_of(graph::FilterNode const& filter) {
+    constexpr std::string_view before[] = {"acrossfade",    "concat", "loop", "select",
+                                           "silenceremove", "tpad",   "xfade"};
+    constexpr std::string_view whole[] = {"areverse", "palettegen", "reverse", "thumbnail", "tile"};
+    if (std::ranges::count(whole, filter.name) > 0) return Memory::Whole;
+    return std::ranges::count(before, filter.name) > 0 ? Memory::Before : Memory::None;
+}
+
 } // namespace aiselkwin_core::ffmpeg

@@ -22,4 +22,12 @@ struct Retiming {
 // Most filters leave the times as they are. None where an expression does more than this.
 std::optional<Retiming> retiming_of(graph::FilterNode const& filter);
 
+// What a filter goes by besides the moment itself.
+enum class Memory {
+    None,
+    Before, // what came before: it counts pictures, closes gaps, or puts one thing behind another
+    Whole   // all that it gets: it makes something of many pictures, or sounds
+};
+Memory memory_of(graph::FilterNode const& filter);
+
 } // namespace aiselkwin_core::ffmpeg

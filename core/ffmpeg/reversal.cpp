@@ -26,36 +26,21 @@ double size_of_sound(probe::MediaInfo const& film) {
     return 4.0 * static_cast<double>(track.channels.value_or(2)) * rate.value_or(48000);
 }
 
-// What a "trim" lets through; "-t" and "-to" end the output only behind the reversal.
-std::optional<Duration> length_of(graph::FilterNode const& trim) {
-    std::optional<Duration> start, end, length;
-    for (auto const& parameter : trim.params) {
-        auto const time = reading::read_time(parameter.value);
-        if (!time || !parameter.key) continue;
-        if (*parameter.key == "start") start = time->size;
-        if (*parameter.key == "end") end = time->size;
-        if (*parameter.key == "duration") length = time->size;
-    }
-    return length || !end ? length : *end - start.value_or(Duration());
-}
-
 } // namespace
 
 std::optional<std::string> reversal_refusal(gate::PreparedCommand const& command,
                                             probe::MediaInfo const& film, std::uint64_t memory) {
-    auto const whole = reading::stretch({.input_options = command.input_options}).within(film.duration);
+    auto const read = reading::stretch(gate::pair_output_options(command.input_options));
+    auto const whole = read.within(film.duration).seconds();
     double needed = 0, each_second = 0;
     for (auto const& option : gate::pair_output_options(command.output_options)) {
         if (!reading::holds_graph(option)) continue;
-        auto picture = whole, sound = whole;
-        for (auto const& filter : graph::parse_filtergraph(*option.value)) {
-            bool const of_sound = filter.name.starts_with('a');
-            auto& length = of_sound ? sound : picture;
-            if (filter.name == "trim" || filter.name == "atrim")
-                length = std::min(whole, length_of(filter).value_or(whole));
+        // "-t" and "-to" end the output only behind the reversal.
+        for (auto const& [filter, gets] : flow::follow(*option.value, whole).steps) {
             if (filter.name != "reverse" && filter.name != "areverse") continue;
-            auto const size = of_sound ? size_of_sound(film) : size_of_picture(film);
-            needed += size * length.seconds();
+            auto const& stream = gets.front();
+            auto const size = stream.kind == flow::Kind::Sound ? size_of_sound(film) : size_of_picture(film);
+            needed += size * stream.length().value_or(whole) / stream.slowed;
             each_second += size;
         }
     }

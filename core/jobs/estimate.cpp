@@ -44,15 +44,26 @@ std::optional<double> parse_bitrate(std::string_view text) {
     return number && std::isfinite(*number * unit) ? std::optional(*number * unit) : std::nullopt;
 }
 
+// "-map 0:a" takes them all, and each gets the rate that "-b:a" names.
+bool takes_all_sounds(PreparedCommand const& command) {
+    return std::ranges::any_of(
+        ffmpeg::gate::pair_output_options(command.output_options), [](auto const& option) {
+            auto const map =
+                option.name == "-map" && option.value ? reading::read_map(*option.value) : std::nullopt;
+            return map && !map->label && !map->removes && map->input == 0 && !map->index &&
+                   (map->type == "a" || map->type.empty());
+        });
+}
+
 // What a re-encoded output weighs is known only by its bitrates, and the picture's is nearly all of it.
-std::optional<double> encoded_rate(PreparedCommand const& command) {
+std::optional<double> encoded_rate(PreparedCommand const& command, std::size_t sounds) {
     double total = 0;
     bool picture = makes_only_sound(command), any = false;
     for (auto const& [name, value] : ffmpeg::gate::pair_output_options(command.output_options)) {
         auto const rate =
             value && (name == "-b" || name.starts_with("-b:")) ? parse_bitrate(*value) : std::nullopt;
         if (!rate || *rate == 0) continue; // "-b:v 0" leaves it to the quality
-        total += *rate;
+        total += *rate * (name == "-b:a" && takes_all_sounds(command) ? static_cast<double>(sounds) : 1);
         any = true;
         picture |= name == "-b" || name == "-b:v" || name.starts_with("-b:v:");
     }
@@ -88,7 +99,7 @@ Estimate estimate_action(PreparedCommand const& command, Source const& source, S
     auto const made = length.value_or(*reading::output_length(command, source.length)).seconds();
     auto const rate = reading::copies_video(command.output_options) && !makes_only_sound(command)
                           ? copied_rate(source)
-                          : encoded_rate(command);
+                          : encoded_rate(command, source.sounds);
     Estimate estimate;
     if (rate) estimate.size = numbers::saturate<std::uint64_t>(made * *rate / 8);
     estimate.work_time =

@@ -2,10 +2,10 @@
 
 #include "core/base/extensions.h"
 #include "core/base/timecode.h"
-#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/picture_filters.h"
 #include "core/ffmpeg/reading.h"
 #include "core/ffmpeg/reversal.h"
+#include "core/ffmpeg/seeking.h"
 #include "core/jobs/fitting/rules.h"
 #include "core/platform/memory.h"
 
@@ -21,13 +21,16 @@ void apply_rules(Command& command, Film const& film) {
     take_part_from_picture(command);
     settle_part(command, film);
     hide_lead_in(command, film);
+    leave_cover_out(command, film);
     take_added_song(command, film);
     make_playable(command, film);
     keep_sides_even(command, film);
+    write_ratios(command, film);
     burn_in_once(command, film);
     end_as_asked(command, film);
     clean_picture(command, film);
     clean_sound(command, film);
+    clean_added_sound(command, film);
     keep_rate(command, film);
 }
 
@@ -73,8 +76,7 @@ std::optional<std::string> starts_too_late(ffmpeg::gate::PreparedCommand const& 
 std::optional<std::string> loses_turn(ffmpeg::gate::PreparedCommand const& command, Film const& film) {
     constexpr std::string_view holding[] = {"mp4", "mov"};
     auto const options = ffmpeg::gate::pair_output_options(command.output_options);
-    bool const copies =
-        ffmpeg::reading::taken_streams(options).video && ffmpeg::reading::copied_streams(options).video;
+    bool const copies = ffmpeg::reading::used_streams(options).video == ffmpeg::reading::Use::Copied;
     if (film.rotation == 0 || !copies ||
         media::extensions::kind_of_extension(command.output) != media::MediaKind::Video ||
         std::ranges::count(holding, command.format.extension) > 0)

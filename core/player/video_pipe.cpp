@@ -5,8 +5,8 @@
 #include "core/base/text.h"
 #include "core/base/thread.h"
 #include "core/ffmpeg/confined_input.h"
-#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/run/hardening.h"
+#include "core/ffmpeg/seeking.h"
 #include "core/player/pipe_run.h"
 
 #include <algorithm>

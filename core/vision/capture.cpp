@@ -3,7 +3,7 @@
 #include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/ffmpeg/confined_input.h"
-#include "core/ffmpeg/lead_in.h"
+#include "core/ffmpeg/seeking.h"
 #include "core/media/square_pixels.h"
 #include "core/read_output.h"
 
@@ -33,9 +33,10 @@ Arguments leading_arguments() {
 
 // Adds the input and gives the filters that leave of it the one frame that is on the screen at the position:
 // the last that begins at or before it, also beyond the film's end. Its pixels are made square.
-std::string append_input(Arguments& arguments, std::filesystem::path const& film, Duration position,
+std::string append_input(Arguments& arguments, std::filesystem::path const& ffmpeg,
+                         std::filesystem::path const& film, Duration position, CancelToken const& cancel,
                          Arguments options = {}) {
-    auto const lead = ffmpeg::lead_in(film, position);
+    auto const lead = ffmpeg::look_at(ffmpeg, {.path = film}, position, cancel).lead;
     auto const start = position - lead;
     // Without "accurate" seeking the frames before the position come too. A still picture bears no seek at all.
     if (!start.is_zero()) append(options, {"-noaccurate_seek", "-ss", numbers::fixed(start.seconds(), 3)});
@@ -129,7 +130,7 @@ std::expected<ImageAttachment, CaptureError> capture_args(std::filesystem::path 
                                                           Duration position, std::uint32_t largest_width,
                                                           Encoding encoding, CancelToken const& cancel) {
     auto arguments = leading_arguments();
-    auto const frame = append_input(arguments, media, position);
+    auto const frame = append_input(arguments, ffmpeg, media, position, cancel);
     append(arguments, {"-map", "0:V:0", "-frames:v", "1", "-an", "-sn", "-vf",
                        fmt::format("{},scale='min({},iw)':-2", frame, largest_width)});
     append_output(arguments, encoding);
@@ -146,7 +147,7 @@ std::expected<ImageAttachment, CaptureError> contact_sheet(std::filesystem::path
     std::vector<std::string> frames;
     // All of their decoders are open at once: one thread each is quicker.
     for (auto const position : positions)
-        frames.push_back(append_input(arguments, media, position, {"-threads", "1"}));
+        frames.push_back(append_input(arguments, ffmpeg, media, position, cancel, {"-threads", "1"}));
     auto const used_columns = std::clamp<std::size_t>(columns, 1, positions.size());
     append(arguments,
            {"-filter_complex", sheet_graph(frames, used_columns), "-map", "[out]", "-frames:v", "1"});

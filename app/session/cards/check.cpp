@@ -8,9 +8,9 @@
 #include "core/base/text.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/hw.h"
-#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
+#include "core/ffmpeg/seeking.h"
 #include "core/i18n.h"
 #include "core/jobs/fitting.h"
 #include "core/jobs/policy.h"
@@ -48,8 +48,8 @@ bool is_video(fs::path const& path) {
 
 // Only a seek of the input finds the key frame before, and only where the source's container tells of them.
 CopiedStart copied_start(PreparedCommand const& command, probe::MediaInfo const& source) {
-    bool const copies_picture = reading::copies_video(command.output_options) &&
-                                reading::keeps_video(command.output_options) && is_video(command.input) &&
+    auto const used = reading::used_streams(core::ffmpeg::gate::pair_output_options(command.output_options));
+    bool const copies_picture = used.video == reading::Use::Copied && is_video(command.input) &&
                                 is_video(command.output) && (source.video_codec || source.resolution);
     if (!copies_picture || reading::stretch(command).start.is_zero()) return CopiedStart::AsAskedFor;
     bool const output_seeks = std::ranges::count(command.output_options, "-ss") > 0;
@@ -65,8 +65,9 @@ std::optional<estimate::Estimate> estimated(PreparedCommand const& command, std:
                                             probe::MediaInfo const& source,
                                             hw::HardwareEncoders const& fast) {
     if (source.duration <= reading::stretch(command).start) return std::nullopt; // also when it is not known
-    return estimate::estimate_action(command, {source.duration, source.size, source.bitrate},
-                                     estimate::speed_class(command, fast), length);
+    return estimate::estimate_action(
+        command, {source.duration, source.size, source.bitrate, source.audio_tracks.size()},
+        estimate::speed_class(command, fast), length);
 }
 
 CommandAnswer approved(core::chat::policy::Runnable found, std::optional<Duration> length, Film const& film,

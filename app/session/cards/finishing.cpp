@@ -12,6 +12,7 @@
 #include "core/jobs/preview.h"
 #include "core/subtitles/transcript.h"
 
+#include <algorithm>
 #include <memory>
 #include <utility>
 
@@ -54,8 +55,12 @@ void Cards::look_after(ActionCard& card) {
         (kind != MediaKind::Video && kind != MediaKind::Audio))
         return;
     auto const asked = card_result::asked_length(*command, card.film->media);
-    bool const picture_expected = kind == MediaKind::Video && core::ffmpeg::reading::keeps_video(
-                                                                  command->checked->command.output_options);
+    auto const made = core::ffmpeg::reading::made_streams(
+        core::ffmpeg::gate::pair_output_options(command->checked->command.output_options), {});
+    bool const picture_expected =
+        kind == MediaKind::Video && std::ranges::any_of(made, [](core::ffmpeg::flow::Stream const& stream) {
+            return stream.kind == core::ffmpeg::flow::Kind::Picture && stream.holds_film();
+        });
     using Loudness = std::optional<core::ffmpeg::detect::LoudnessFigures>;
     done.probe = Errand::reporting<card_phase::OutputFacts>(
         looking_, "slk-output-probe",

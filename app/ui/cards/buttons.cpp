@@ -1,10 +1,11 @@
 #include "app/ui/cards/buttons.h"
 
+#include "app/ui/look/second_half.h"
 #include "app/ui/look/widgets.h"
 #include "app/ui/look/wrapped_rows.h"
 #include "core/base/extensions.h"
 #include "core/ffmpeg/gate/file_names.h"
-#include "core/ffmpeg/run/job.h"
+#include "core/ffmpeg/reading.h"
 #include "core/i18n.h"
 
 #include <algorithm>
@@ -125,31 +126,9 @@ private:
     session::card_kind::FfmpegCommand const* command_;
 };
 
-// The second half of a double click may meet a button that has only just come there: "Cancel" in the place of
-// "Run". It was not meant. Nor was a second Enter where a question has come in the place of "Run".
-struct LastClick {
-    gui::Instant time{};
-    gui::Point at{};
-    bool by_keyboard = false;
-};
-bool is_second_half(gui::Ui const& ui, gui::Response const& click) {
-    auto& context = ui.context();
-    LastClick const now{context.now(), click.at, click.by_keyboard};
-    auto const last = std::exchange(context.memory<LastClick>(ui.id("last-click")), now);
-    if (now.by_keyboard != last.by_keyboard || now.time - last.time >= context.window().double_click_time)
-        return false;
-    auto const way = now.at - last.at;
-    float const near = context.window().double_click_distance;
-    return now.by_keyboard || (std::abs(way.x) <= near && std::abs(way.y) <= near);
-}
-
 // A question takes the place of the button that raised it, and its keyboard.
 gui::Salt salt_of(Deed deed) {
     return std::to_underlying(deed == Deed::Confirm ? Deed::Run : deed);
-}
-
-std::vector<std::string> run_arguments(session::card_kind::FfmpegCommand const& command) {
-    return command.rewritten ? *command.rewritten : core::ffmpeg::run::prepare_job(command.checked->command);
 }
 
 } // namespace
@@ -179,7 +158,7 @@ ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
         gui::Ui place = places[i].disabled(!button.enabled);
         auto const response = widgets::relief_button(place, labels[i], button.kind, 0, salt_of(button.deed));
         if (!button.enabled && button.deed != Deed::Reencode) ui.tooltip(response, tr("Card.FileMissing"));
-        if (response.clicked && !is_second_half(ui, response)) row.clicked = button.deed;
+        if (response.clicked && !widgets::is_second_half(ui.context())) row.clicked = button.deed;
         if (button.deed == Deed::Run || button.deed == Deed::Confirm || button.deed == Deed::FetchModel)
             row.starts = response.id;
     }
@@ -198,10 +177,11 @@ void carry_out(Deed deed, ActionCard const& card, gui::Context& context, session
     case Deed::Read:
         return wishes.push(session::wish::OpenVideo{.video = *card.result_file()});
     case Deed::Compare:
-        return wishes.push(session::wish::Compare{.result = *card.result_file(),
-                                                  .source = card.film,
-                                                  .arguments = command ? run_arguments(*command)
-                                                                       : std::vector<std::string>()});
+        return wishes.push(session::wish::Compare{
+            .result = *card.result_file(),
+            .source = card.film,
+            .offset = command ? core::ffmpeg::reading::source_offset(command->checked->command)
+                              : core::Duration()});
     case Deed::Open:
         return wishes.push(session::wish::OpenFile{*card.result_file()});
     case Deed::ShowInFolder:

@@ -16,6 +16,9 @@ constexpr std::string_view private_parameters =
     "an encoder's private parameter list is not accepted: use -crf, -preset, -tune, -profile, -g or -bf";
 constexpr std::string_view attachments = "attachments are not supported";
 constexpr std::string_view open_with_i = "open the file with -i instead";
+constexpr std::string_view generator =
+    "open it as an input: -f lavfi -i color=c=black:s=1280x720:d=2, or "
+    "anullsrc=r=48000:cl=stereo:d=2, and take it by its number, as [1:v] or [1:a]";
 
 constexpr RefusedName table[] = {
     {"-pass", two_passes},
@@ -37,6 +40,8 @@ constexpr RefusedName table[] = {
     {"-dump_attachment", attachments},
     {"movie", open_with_i},
     {"amovie", open_with_i},
+    {"color", generator},
+    {"anullsrc", generator},
     {"hstack", "widen the one picture with pad=iw*2:ih, then lay the other over it with overlay=W/2:0"},
     {"vstack", "heighten the one picture with pad=iw:ih*2, then lay the other over it with overlay=0:H/2"},
     {"aselect", "cut sound with atrim=start=10:end=14,asetpts=PTS-STARTPTS and join it with concat"},

@@ -1,8 +1,8 @@
 #include "core/base/numbers.h"
 #include "core/base/result.h"
 #include "core/ffmpeg/assemble/text.h"
-#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/picture_filters.h"
+#include "core/ffmpeg/seeking.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,6 +15,8 @@ namespace {
 constexpr std::size_t most_segments = 50;
 constexpr auto shortest_span = milliseconds(40); // less than a picture at 25 a second shows nothing
 constexpr auto shortest_output = milliseconds(100);
+// The decoder gives its last pictures only when more follow, and some files hold the sound seconds behind them.
+constexpr auto behind = seconds(3);
 
 Duration whole_milliseconds(Duration time) {
     return milliseconds(time.milliseconds());
@@ -161,21 +163,29 @@ Duration sum_durations(std::span<Span const> spans) {
 }
 
 Reel reel_of(std::span<Span const> passages, probe::MediaInfo const& film, std::span<Duration const> leads) {
-    // The decoder gives its last pictures only when more follow, and some files hold the sound seconds behind them.
-    constexpr auto behind = seconds(3);
-    // And its first ones after a key frame may lean on those before it.
+    // The decoder's first pictures after a key frame may lean on those before it.
     constexpr auto before = milliseconds(200);
     // ffmpeg goes back to the key frame before a part, which must not reach into the part before. Where pictures stand
     // for long, it may be the film's first. Without an index there is no way back, and the clock ends after a day.
     constexpr auto usual_way_back = seconds(40);
     bool const has_index = lead_in(film.path, usual_way_back).is_zero();
     auto way_back = usual_way_back;
+    // H.265 goes on counting its pictures behind a key frame: sent back to lower numbers, the decoder mixes them up. So
+    // what lies near each other is read in one go.
+    bool const counts_on = film.video_codec == "hevc";
+    constexpr auto between_key_frames = seconds(12);
     Grid const grid(film);
     Reel reel{.clock = film.clock, .parts = {}, .apart = {}};
-    for (auto const& passage : passages) {
+    for (std::size_t at = 0; at < passages.size(); ++at) {
+        auto const& passage = passages[at];
         auto lead = std::max(lead_in(film.path, passage.start), std::min(passage.start, before));
-        if (reel.parts.size() < leads.size()) lead = std::max(lead, leads[reel.parts.size()]);
-        auto const& part = reel.parts.emplace_back(grid.before(passage.start - lead), passage.end + behind);
+        if (at < leads.size()) lead = std::max(lead, leads[at]);
+        Span const own{grid.before(passage.start - lead), passage.end + behind};
+        if (counts_on && at > 0 && own.start < reel.parts.back().end + between_key_frames)
+            reel.parts.back().end = own.end;
+        else
+            reel.parts.push_back(own);
+        auto const& part = reel.parts.back();
         reel.apart = std::max(reel.apart, part.end - part.start);
         if (has_index) way_back = std::max(way_back, part.start);
     }
@@ -195,9 +205,14 @@ std::expected<std::string, SegmentsError> segments_command(std::span<Span const>
     auto const pictures = has_video ? pictures_of(film) : Pictures();
     std::string graph, pieces;
     double place = 0, part_before = 0; // where the part begins, and the one before ends
-    for (std::size_t at = 0; at < passages.size(); ++at, place += reel.apart.seconds()) {
-        auto const& part = reel.parts[at];
-        double const moved = place - part.start.seconds();
+    auto part = reel.parts.begin();
+    for (std::size_t at = 0; at < passages.size(); ++at) {
+        if (passages[at].end + behind > part->end) {
+            part_before = place + (part->end - part->start).seconds();
+            place += reel.apart.seconds();
+            ++part;
+        }
+        double const moved = place - part->start.seconds();
         auto const passage =
             whole_pictures({passages[at].start.seconds() + moved, passages[at].end.seconds() + moved},
                            pictures.anew ? 0 : film.video_delay.seconds() + moved, pictures.rate);
@@ -211,7 +226,6 @@ std::expected<std::string, SegmentsError> segments_command(std::span<Span const>
                                  passage.start, passage.end, at);
             pieces += fmt::format("[a{}]", at);
         }
-        part_before = place + (part.end - part.start).seconds();
     }
     graph += fmt::format("{}concat=n={}:v={:d}:a={:d}{}{}", pieces, passages.size(), has_video, has_audio,
                          has_video ? "[v]" : "", has_audio ? "[a]" : "");

@@ -45,11 +45,34 @@ void add_compared(std::string_view expression, std::vector<Duration>& moments) {
     }
 }
 
+// 60 in "w-80*(t-60)"; "w-80*t" moves from 0 on.
+void add_reckoned(std::string_view expression, std::vector<Duration>& moments) {
+    auto const belongs_to_word = [&](std::size_t at) {
+        return at < expression.size() && (text::is_ascii_letter(expression[at]) ||
+                                          text::is_ascii_digit(expression[at]) || expression[at] == '_');
+    };
+    for (auto at = expression.find('t'); at != expression.npos; at = expression.find('t', at + 1)) {
+        auto const rest = expression.substr(at + 1);
+        if ((at > 0 && belongs_to_word(at - 1)) || belongs_to_word(at + 1) || rest.starts_with(',')) continue;
+        auto const begin =
+            rest.starts_with('-') ? rest.substr(1, rest.find_first_not_of("0123456789.", 1) - 1) : "0";
+        if (auto const time = reading::read_time(begin)) moments.push_back(time->size);
+    }
+}
+
+// Of a text, only what it works out: "%{eif:10-t:d}".
+std::string_view expression_in(graph::FilterParam const& parameter) {
+    std::string_view const value = parameter.value;
+    return parameter.key == "text" ? value.substr(std::min(value.find("%{"), value.size())) : value;
+}
+
 } // namespace
 
 void Moments::add(graph::FilterNode const& filter, double frame_rate) {
-    for (auto const& parameter : filter.params)
+    for (auto const& parameter : filter.params) {
         add_compared(parameter.value, named);
+        add_reckoned(expression_in(parameter), named);
+    }
     auto const fade = fade_of(filter, frame_rate);
     if (!fade || fades_in_from_zero(filter)) return;
     named.insert(named.end(), {fade->start, fade->end});

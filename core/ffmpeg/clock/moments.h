@@ -10,7 +10,7 @@
 namespace aiselkwin_core::ffmpeg::clock {
 
 struct Moments {
-    std::vector<Duration> named; // both ends of fades, and what "t" is compared with
+    std::vector<Duration> named; // both ends of fades, and what "t" is compared with or reckoned from
     Duration lit_from;           // a fade-in leaves black what lies before
     Duration lit_until = Duration::longest();
 

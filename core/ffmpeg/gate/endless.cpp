@@ -43,6 +43,19 @@ bool ends_streams(graph::FilterNode const& filter) {
     return filter.name == "amix" && (duration == "first" || duration == "shortest");
 }
 
+// Whether all that goes on from such a step is ended before it leaves the graph. An end beside it doesn't count.
+template <class IsOne> bool ends_in(flow::Flow const& flow, IsOne const& begins) {
+    std::vector<bool> goes_on; // behind each step
+    for (auto const& step : flow.steps)
+        goes_on.push_back(!ends_streams(step.filter) &&
+                          (begins(step) || std::ranges::any_of(step.gets, [&](flow::Stream const& stream) {
+                               return stream.made_in ? goes_on[*stream.made_in] : stream.from.empty();
+                           })));
+    return std::ranges::any_of(flow.steps, begins) &&
+           std::ranges::none_of(flow.outlets,
+                                [&](auto const& outlet) { return goes_on[*outlet.stream.made_in]; });
+}
+
 std::optional<Endless> endless_filter(graph::FilterNode const& filter) {
     constexpr std::string_view pad_lengths[] = {"pad_dur", "whole_dur", "pad_len", "whole_len"};
     Endless found{.name = filter.name, .video = filter.name != "apad", .audio = filter.name == "apad"};
@@ -53,10 +66,10 @@ std::optional<Endless> endless_filter(graph::FilterNode const& filter) {
 }
 
 void add_endless_filters(std::vector<Endless>& found, WrittenOption const& option) {
-    auto const filters = graph::parse_filtergraph(*option.value);
-    for (auto filter = filters.begin(); filter != filters.end(); ++filter) {
-        auto endless = endless_filter(*filter);
-        if (!endless || std::any_of(filter + 1, filters.end(), ends_streams)) continue;
+    auto const flow = flow::follow(*option.value);
+    for (auto const& step : flow.steps) {
+        auto endless = endless_filter(step.filter);
+        if (!endless || ends_in(flow, [&](auto const& other) { return &other == &step; })) continue;
         endless->filters_maps = !reading::holds_complex_graph(option);
         found.push_back(*std::move(endless));
     }
@@ -67,15 +80,23 @@ bool ends_by_itself(graph::FilterNode const& generator) {
     return has_positive(generator, lengths);
 }
 
-std::optional<Endless> endless_input(ExtraInput const& input, Options output) {
+// `number`: as ffmpeg counts them, from the loaded video on.
+std::optional<Endless> endless_input(std::span<ExtraInput const> inputs, std::size_t number, Options output) {
+    auto const& input = inputs[number - 1];
     if (input.bounded) return std::nullopt;
+    auto const reads_it = [&](flow::Step const& step) {
+        return (step.filter.begins_chain && step.filter.input_labels.empty()) ||
+               std::ranges::any_of(step.gets, [&](flow::Stream const& stream) {
+                   return !stream.made_in && stream.from == std::to_string(number);
+               });
+    };
+    bool const ended_in_graph = std::ranges::any_of(output, [&](WrittenOption const& option) {
+        return reading::holds_complex_graph(option) && ends_in(flow::follow(*option.value), reads_it);
+    });
+    if (ended_in_graph) return std::nullopt;
     if (auto const* const generator = std::get_if<Generator>(&input.source)) {
         auto const source = graph::parse_filtergraph(generator->text).front();
-        bool const ended_in_graph = std::ranges::any_of(output, [](WrittenOption const& option) {
-            return reading::holds_complex_graph(option) &&
-                   std::ranges::any_of(graph::parse_filtergraph(*option.value), ends_streams);
-        });
-        if (ends_by_itself(source) || ended_in_graph) return std::nullopt;
+        if (ends_by_itself(source)) return std::nullopt;
         bool const is_sound = source.name == "anullsrc";
         return Endless{.name = source.name, .video = !is_sound, .audio = is_sound};
     }
@@ -119,7 +140,7 @@ bool ends_with_shortest(Options options, std::span<ExtraInput const> inputs, End
     auto const streams = mapped_streams(options);
     return std::ranges::any_of(streams, [&](reading::Map const& stream) {
         if (stream.removes || stream.input > inputs.size()) return false;
-        if (stream.input > 0 && endless_input(inputs[stream.input - 1], options)) return false;
+        if (stream.input > 0 && endless_input(inputs, stream.input, options)) return false;
         bool const is_video = stream.type == "v" || stream.type == "V", is_audio = stream.type == "a";
         if (endless.filters_maps && (is_video ? endless.video : is_audio && endless.audio)) return false;
         return std::ranges::none_of(streams, [&](reading::Map const& other) {
@@ -138,8 +159,8 @@ std::optional<std::string> endless_part(std::span<std::string const> output_opti
     if (is_positive_time((end ? end : reading::last_value(options, "-to")).value_or(""))) return std::nullopt;
 
     std::vector<Endless> found;
-    for (auto const& input : inputs)
-        if (auto endless = endless_input(input, options)) found.push_back(*std::move(endless));
+    for (std::size_t number = 1; number <= inputs.size(); ++number)
+        if (auto endless = endless_input(inputs, number, options)) found.push_back(*std::move(endless));
     for (auto const& option : options)
         if (reading::holds_graph(option)) add_endless_filters(found, option);
     for (auto const& endless : found)

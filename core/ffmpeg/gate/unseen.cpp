@@ -6,8 +6,14 @@ namespace aiselkwin_core::ffmpeg::gate {
 
 namespace {
 
+// Letters that are empty, and could push a line away: of Korean and of Braille.
+bool is_blank_letter(char32_t c) {
+    return c == 0x115F || c == 0x1160 || c == 0x2800 || c == 0x3164 || c == 0xFFA0;
+}
+
 bool is_unseen(char32_t c) {
-    return text::is_control(c) || c == 0x061C || (c >= 0x2028 && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
+    return text::is_control(c) || is_blank_letter(c) || c == 0x061C || (c >= 0x2028 && c <= 0x202E) ||
+           (c >= 0x2066 && c <= 0x2069);
 }
 
 template <class Predicate> bool holds(std::string_view text, Predicate const& wanted) {

@@ -4,8 +4,8 @@
 #include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/ffmpeg/confined_input.h"
-#include "core/ffmpeg/lead_in.h"
 #include "core/ffmpeg/reading.h"
+#include "core/ffmpeg/seeking.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -47,7 +47,8 @@ void append_output(Arguments& arguments, gate::PreparedCommand const& command,
     std::string const muxer(command.format.muxer);
     switch (command.output_kind) {
     case gate::OutputKind::Single:
-        append(arguments, std::array<std::string, 2>{"-f", muxer});
+        // Two muxers bear this name, and only the extension chooses the one that takes nothing but sound.
+        if (command.format.extension != "mka") append(arguments, std::array<std::string, 2>{"-f", muxer});
         // Only with "-update" is the path no pattern: "a%db/still.png" would become a file in the folder "a1b". But
         // then each picture takes the place of the one before.
         if (muxer == "image2" && output.native().contains('%'))
@@ -73,23 +74,19 @@ Duration dropped_by(std::span<gate::WrittenOption const> options) {
 
 // Where the film is sought, ffmpeg begins at the key frame before the moment. A copied picture needs what lies between;
 // a sound that is copied beside an encoded picture, or alone, would begin that much too early.
-bool copies_only_sound(std::span<std::string const> input_options,
-                       std::span<gate::WrittenOption const> options) {
-    auto const copied = reading::copied_streams(options);
-    return std::ranges::count(input_options, "-ss") > 0 && copied.audio &&
-           !(copied.video && reading::taken_streams(options).video);
+bool copies_only_sound(std::span<std::string const> input_options, reading::Streams const& used) {
+    using enum reading::Use;
+    return std::ranges::count(input_options, "-ss") > 0 && used.video != Copied &&
+           (used.audio == Copied || used.other == Copied);
 }
 
 // Copying only the picture or only the sound out of a container that does not describe its streams makes
 // ffmpeg stop reading too early to know them; a second output that copies everything to nowhere keeps it
 // reading.
-bool needs_null_copy(std::span<gate::WrittenOption const> options) {
-    auto const taken = reading::taken_streams(options);
-    auto const copied = reading::copied_streams(options);
-    if (taken.video && taken.audio) return false;
-    if (taken.video) return copied.video;
-    if (taken.audio) return copied.audio;
-    return taken.other && (copied.video || copied.audio);
+bool needs_null_copy(reading::Streams const& used) {
+    using enum reading::Use;
+    if (used.video != None && used.audio != None) return false;
+    return (used.video != None ? used.video : used.audio != None ? used.audio : used.other) == Copied;
 }
 
 } // namespace
@@ -118,6 +115,7 @@ std::vector<std::string> harden_args(gate::PreparedCommand const& command,
                                      std::filesystem::path const& output) {
     Arguments arguments;
     auto const options = gate::pair_output_options(command.output_options);
+    auto const used = reading::used_streams(options);
     auto const seek = with_exact_seek(command.input, command.input_options,
                                       {.standing = command.standing, .dropped = dropped_by(options)});
     append(arguments,
@@ -125,14 +123,18 @@ std::vector<std::string> harden_args(gate::PreparedCommand const& command,
     for (auto const& extra : command.extra_inputs)
         append_extra_input(arguments, extra);
     // Packets from before the moment are dropped only when the output asks for it.
-    bool const begins_early =
-        seek != command.input_options || copies_only_sound(command.input_options, options);
+    bool const begins_early = seek != command.input_options || copies_only_sound(command.input_options, used);
     if (begins_early && !reading::last_time(options, "-ss"))
         append(arguments, std::array<std::string, 2>{"-ss", "0"});
     append(arguments, command.output_options);
+    // Chapters would stay at the film's moments, and a shorter film would last until the last of them.
+    bool const keeps_chapters =
+        std::ranges::any_of(options, [](auto const& option) { return option.name == "-map_chapters"; }) ||
+        std::ranges::none_of(options, reading::changes_timing);
+    if (!keeps_chapters) append(arguments, std::array<std::string, 2>{"-map_chapters", "-1"});
     append_output(arguments, command, output);
 
-    if (!wants_usable_map(command.input) || !needs_null_copy(options)) return arguments;
+    if (!wants_usable_map(command.input) || !needs_null_copy(used)) return arguments;
     Arguments range;
     for (auto const& [name, value] : options) {
         if (name != "-t" && name != "-ss" && name != "-to") continue;

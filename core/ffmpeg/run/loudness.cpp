@@ -172,15 +172,14 @@ std::optional<std::vector<std::string>> loudness_first_pass(std::filesystem::pat
         limit);
     if (!run || !run->loudness) return std::nullopt;
     auto const options = gate::pair_output_options(command.output_options);
-    auto const written = *only_loudnorm(options)->value;
+    auto const& written = *only_loudnorm(options)->value;
     bool const rate_chosen = std::ranges::any_of(
         options, [](WrittenOption const& option) { return allow::options::base_name(option.name) == "-ar"; });
     auto const measured = with_measurement(
         written, *run->loudness, rate_chosen ? std::nullopt : media->audio_tracks.front().sample_rate);
     if (!measured) return std::nullopt;
     auto arguments = command.output_options;
-    for (std::size_t at = 0; at < arguments.size(); ++at)
-        if (command.output_options[at].data() == written.data()) arguments[at] = *measured;
+    std::ranges::replace(arguments, written, *measured);
     return arguments;
 }
 

@@ -18,6 +18,7 @@ namespace {
 namespace gate = ffmpeg::gate;
 namespace reading = ffmpeg::reading;
 using ffmpeg::flow::Kind;
+using ffmpeg::graph::FilterNode;
 using media::timecode::format_hms_millis;
 
 using Arguments = std::span<std::string const>;
@@ -47,13 +48,6 @@ NamedFilm named_film(Arguments inputs, std::filesystem::path const& film) {
 
 } // namespace
 
-std::vector<gate::WrittenOption> Command::written() const {
-    std::vector<gate::WrittenOption> views;
-    for (auto const& [name, value] : options)
-        views.push_back({name, value ? std::optional<std::string_view>(*value) : std::nullopt});
-    return views;
-}
-
 std::vector<std::string> Command::output_arguments() const {
     std::vector<std::string> arguments;
     for (auto const& [name, value] : options) {
@@ -64,14 +58,15 @@ std::vector<std::string> Command::output_arguments() const {
 }
 
 reading::Stretch Command::stretch() const {
-    gate::PreparedCommand read{.input_options = {"-ss", format_hms_millis(start)},
-                               .output_options = output_arguments()};
-    if (part) read.input_options.insert(read.input_options.end(), {"-t", format_hms_millis(*part)});
-    return reading::stretch(read);
+    return read.part(reading::stretch(options));
 }
 
-Duration Command::read_of(Duration film) const {
-    return reading::Stretch{start, part}.within(film);
+bool Command::adds_any(std::initializer_list<media::MediaKind> kinds) const {
+    for (std::size_t at = 1; at < inputs.size(); ++at)
+        if (inputs[at - 1] == "-i" &&
+            std::ranges::count(kinds, media::extensions::kind_of_extension(inputs[at])) > 0)
+            return true;
+    return false;
 }
 
 bool Command::makes_film() const {
@@ -79,12 +74,11 @@ bool Command::makes_film() const {
 }
 
 bool Command::copies_picture() const {
-    auto const arguments = output_arguments();
-    return makes_film() && reading::copies_video(arguments) && reading::keeps_video(arguments);
+    return makes_film() && reading::used_streams(options).video == reading::Use::Copied;
 }
 
 bool Command::times_pictures() const {
-    return std::ranges::any_of(options, [](Option const& option) {
+    return std::ranges::any_of(options, [](auto const& option) {
         return option.name == "-vsync" || option.name.starts_with("-fps_mode");
     });
 }
@@ -103,41 +97,53 @@ bool Command::refuses_odd_sides() const {
     return encoder == "libx264" || encoder == "libx265";
 }
 
+std::vector<FilterNode> Command::filters() const {
+    std::vector<FilterNode> all;
+    for (auto const& option : options)
+        if (reading::holds_graph(option))
+            std::ranges::move(ffmpeg::graph::parse_filtergraph(*option.value), std::back_inserter(all));
+    return all;
+}
+
+bool Command::uses(std::initializer_list<std::string_view> names) const {
+    return std::ranges::any_of(
+        filters(), [&](auto const& filter) { return std::ranges::count(names, filter.name) > 0; });
+}
+
 void Command::remove(std::initializer_list<std::string_view> names) {
-    std::erase_if(options, [&](Option const& option) { return std::ranges::count(names, option.name) > 0; });
+    std::erase_if(options, [&](auto const& option) { return std::ranges::count(names, option.name) > 0; });
 }
 
 void Command::seek_in_film() {
-    auto const sought = reading::last_time(written(), "-ss").value_or(reading::Time{});
-    if (reading::last_time(written(), "-t")) remove({"-to"}); // ffmpeg overlooks it
+    auto const sought = reading::last_time(options, "-ss").value_or(reading::Time{});
+    if (reading::last_time(options, "-t")) remove({"-to"}); // ffmpeg overlooks it
     remove({"-ss"});
     for (auto& [name, value] : options)
         if (auto const end = name == "-to" && value ? reading::read_time(*value) : std::nullopt) {
             name = "-t";
             value = format_hms_millis(end->size - sought.size);
         }
-    start += sought.size;
+    read.start += sought.size;
 }
 
 void Command::seek_in_output() {
-    if (start.is_zero()) return;
+    if (read.start.is_zero()) return;
     auto const from = stretch().start;
     remove({"-ss"});
     options.insert(options.begin(), {"-ss", format_hms_millis(from)});
-    start = {};
+    read.start = {};
 }
 
 bool Command::add_first(Kind kind, std::string_view filters) {
-    auto const taken = reading::taken_streams(written()), copied = reading::copied_streams(written());
+    auto const used = reading::used_streams(options);
     auto const made = media::extensions::kind_of_extension(output);
-    bool encodes = kind == Kind::Sound ? taken.audio && !copied.audio && made != media::MediaKind::Image
-                                       : taken.video && !copied.video && made != media::MediaKind::Audio;
+    bool encodes = kind == Kind::Sound
+                       ? used.audio == reading::Use::Encoded && made != media::MediaKind::Image
+                       : used.video == reading::Use::Encoded && made != media::MediaKind::Audio;
     bool enters = encodes;
     for (auto& option : options) {
-        bool const is_own = option.value && reading::holds_filters_of(kind, {option.name, *option.value});
-        if (!(is_own && encodes) &&
-            !(option.value && reading::holds_complex_graph({option.name, *option.value})))
-            continue;
+        bool const is_own = reading::holds_filters_of(kind, option);
+        if (!(is_own && encodes) && !reading::holds_complex_graph(option)) continue;
         if (is_own) encodes = false; // the filters have their place
         option.value = ffmpeg::flow::with_first(*option.value, kind, filters);
         enters |= option.value->contains(filters);
@@ -146,32 +152,18 @@ bool Command::add_first(Kind kind, std::string_view filters) {
     return enters;
 }
 
-std::vector<std::string> names_of_filters(std::span<gate::WrittenOption const> options) {
-    std::vector<std::string> names;
-    for (auto const& option : options)
-        if (reading::holds_graph(option))
-            for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value))
-                names.push_back(filter.name);
-    return names;
-}
-
 std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesystem::path const& film) {
     auto split = ffmpeg::run::split_arguments(proposed.action.arguments);
     if (!split) return std::nullopt;
     auto const arguments = ffmpeg::run::strip_placeholders(*std::move(split)).arguments;
     auto const inputs = Arguments(arguments).first(count_of_inputs(arguments));
     auto const named = named_film(inputs, film);
-    Command command{.start = proposed.start + named.start,
-                    .part = proposed.part,
-                    .standing = proposed.standing,
-                    .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(named.arguments), inputs.end()},
-                    .options = {},
-                    .output = proposed.output,
-                    .names_film = named.arguments > 0};
-    for (auto const& [name, value] : gate::pair_output_options(Arguments(arguments).subspan(inputs.size())))
-        command.options.push_back(
-            {std::string(name), value ? std::optional(std::string(*value)) : std::nullopt});
-    return command;
+    return Command{.read = {proposed.start + named.start, proposed.part},
+                   .standing = proposed.standing,
+                   .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(named.arguments), inputs.end()},
+                   .options = gate::pair_output_options(Arguments(arguments).subspan(inputs.size())),
+                   .output = proposed.output,
+                   .names_film = named.arguments > 0};
 }
 
 void write(Command const& command, std::filesystem::path const& film, ProposedCommand& proposed) {
@@ -185,8 +177,8 @@ void write(Command const& command, std::filesystem::path const& film, ProposedCo
     auto text = ffmpeg::run::join_arguments(arguments);
     if (!text) return;
     proposed.action.arguments = *std::move(text);
-    proposed.start = command.start;
-    proposed.part = command.part;
+    proposed.start = command.read.start;
+    proposed.part = command.read.length;
     proposed.standing = command.standing;
 }
 

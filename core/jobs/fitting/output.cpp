@@ -11,6 +11,15 @@ namespace {
 
 namespace gate = ffmpeg::gate;
 namespace reading = ffmpeg::reading;
+using ffmpeg::graph::FilterNode;
+
+// `change` gets each filter with the text that it stands in, whose length must stay.
+template <class Change> void touch_up_filters(Command& command, Change const& change) {
+    for (auto& option : command.options)
+        if (reading::holds_graph(option))
+            for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value))
+                change(filter, *option.value);
+}
 
 // By name, by a profile that has others, or by losing nothing.
 bool chooses_pixels(gate::WrittenOption const& option) {
@@ -37,18 +46,27 @@ bool adds_song(Command const& command) {
 void hide_lead_in(Command& command, Film const&) {
     constexpr std::string_view hiding[] = {"mp4", "mov", "m4a"};
     constexpr std::string_view shifts[] = {"make_zero", "2", "make_non_negative", "1"};
-    auto const copied = reading::copied_streams(command.written());
-    if ((!copied.video && !copied.audio) ||
+    auto const used = reading::used_streams(command.options);
+    if ((used.video != reading::Use::Copied && used.audio != reading::Use::Copied) ||
         std::ranges::count(hiding, path_parts::lower_extension(command.output)) == 0)
         return;
-    std::erase_if(command.options, [&](Option const& option) {
+    std::erase_if(command.options, [&](gate::WrittenOption const& option) {
         return option.name == "-avoid_negative_ts" &&
                std::ranges::count(shifts, option.value.value_or("")) > 0;
     });
 }
 
+void leave_cover_out(Command& command, Film const& film) {
+    if (!film.video_codec) return; // a song's own cover may be what is wanted
+    for (auto& [name, value] : command.options) {
+        auto const map = name == "-map" && value ? reading::read_map(*value) : std::nullopt;
+        if (map && map->input == 0 && map->type == "v" && !map->index && !map->removes)
+            (*value)[value->find('v')] = 'V';
+    }
+}
+
 void take_added_song(Command& command, Film const& film) {
-    auto const options = command.written();
+    auto const& options = command.options;
     bool const chooses = std::ranges::any_of(options, [](auto const& option) {
         return option.name == "-map" || option.name == "-an" || reading::holds_complex_graph(option);
     });
@@ -58,13 +76,10 @@ void take_added_song(Command& command, Film const& film) {
 
 void make_playable(Command& command, Film const& film) {
     if (command.video_encoder() != "libx264") return;
-    auto const options = command.written();
-    auto const filters = names_of_filters(options);
-    auto const uses = [&](std::string_view filter) { return std::ranges::count(filters, filter) > 0; };
     constexpr std::string_view plain[] = {"yuv420p", "yuvj420p", "nv12"};
     bool const is_plain = !film.pixel_format || std::ranges::count(plain, *film.pixel_format) > 0;
-    if ((is_plain && !uses("xfade") && !uses("tonemap")) || uses("format") ||
-        std::ranges::any_of(options, chooses_pixels))
+    if ((is_plain && !command.uses({"xfade", "tonemap"})) || command.uses({"format"}) ||
+        std::ranges::any_of(command.options, chooses_pixels))
         return;
     command.options.push_back({"-pix_fmt", "yuv420p"});
 }
@@ -72,24 +87,26 @@ void make_playable(Command& command, Film const& film) {
 void keep_sides_even(Command& command, Film const&) {
     constexpr std::string_view names[] = {"w", "h", "width", "height"};
     if (!command.refuses_odd_sides()) return;
-    for (auto& [name, value] : command.options) {
-        if (!reading::holds_graph({name, value})) continue;
-        for (auto const& filter : ffmpeg::graph::parse_filtergraph(*value))
-            for (std::size_t at = 0; filter.name == "scale" && at < filter.params.size(); ++at) {
-                auto const& side = filter.params[at];
-                bool const is_side = side.key ? std::ranges::count(names, *side.key) > 0 : at < 2;
-                if (is_side && side.value == "-1" && (*value)[side.end - 1] == '1')
-                    (*value)[side.end - 1] = '2';
-            }
-    }
+    touch_up_filters(command, [&](FilterNode const& filter, std::string& text) {
+        for (std::size_t at = 0; filter.name == "scale" && at < filter.params.size(); ++at) {
+            auto const& side = filter.params[at];
+            bool const is_side = side.key ? std::ranges::count(names, *side.key) > 0 : at < 2;
+            if (is_side && side.value == "-1" && text[side.end - 1] == '1') text[side.end - 1] = '2';
+        }
+    });
+}
+
+void write_ratios(Command& command, Film const&) {
+    touch_up_filters(command, [](FilterNode const& filter, std::string& text) {
+        if ((filter.name == "setsar" || filter.name == "setdar") && filter.params.size() == 2 &&
+            !filter.params[1].key)
+            text[filter.params[1].start - 1] = '/';
+    });
 }
 
 void burn_in_once(Command& command, Film const& film) {
-    auto const options = command.written();
-    auto const filters = names_of_filters(options);
-    bool const burns_in =
-        std::ranges::count(filters, "subtitles") > 0 || std::ranges::count(filters, "ass") > 0;
-    if (burns_in && !film.subtitle_tracks.empty() && std::ranges::none_of(options, chooses_subtitles))
+    if (command.uses({"subtitles", "ass"}) && !film.subtitle_tracks.empty() &&
+        std::ranges::none_of(command.options, chooses_subtitles))
         command.options.push_back({"-sn", std::nullopt});
 }
 

@@ -14,24 +14,16 @@ namespace reading = ffmpeg::reading;
 // With "-copyts" filters see the film's clock wherever it is sought, and a "-to" that may count from either place is
 // the gate's to refuse. A command may be fitted once more.
 bool is_settled(Command const& command) {
-    return command.part || std::ranges::any_of(command.options, [&](Option const& option) {
-               return option.name == "-copyts" || (option.name == "-to" && !command.start.is_zero());
+    return command.read.length || std::ranges::any_of(command.options, [&](auto const& option) {
+               return option.name == "-copyts" || (option.name == "-to" && !command.read.start.is_zero());
            });
-}
-
-bool adds_any(Command const& command, std::initializer_list<media::MediaKind> kinds) {
-    for (std::size_t at = 1; at < command.inputs.size(); ++at)
-        if (command.inputs[at - 1] == "-i" &&
-            std::ranges::count(kinds, media::extensions::kind_of_extension(command.inputs[at])) > 0)
-            return true;
-    return false;
 }
 
 // Where the output seeks, a copied picture begins at the next key frame, and a song or another film loses its beginning,
 // too. Subtitles go by the film's clock.
 bool belongs_in_film(Command const& command) {
     using enum media::MediaKind;
-    return !adds_any(command, {Subtitle}) && (command.copies_picture() || adds_any(command, {Audio, Video}));
+    return !command.adds_any({Subtitle}) && (command.copies_picture() || command.adds_any({Audio, Video}));
 }
 
 } // namespace
@@ -40,7 +32,10 @@ void take_part_from_picture(Command& command) {
     auto& inputs = command.inputs;
     auto const name = std::ranges::find(inputs, "-i");
     auto const count = name - inputs.begin();
-    if (command.names_film || inputs.end() - name < 2 || inputs[0] != "-ss") return;
+    if (inputs.end() - name < 2) return;
+    // "-ss 30 -i film.mp4 -t 5 -i logo.png"
+    bool const goes_on = inputs[0] == "-t" && command.names_film && !command.read.start.is_zero();
+    if (inputs[0] != "-ss" && !goes_on) return;
     // Subtitles may be meant to come earlier, unless they end, too.
     auto const kind = media::extensions::kind_of_extension(name[1]);
     bool const has_end = count == 4 && (inputs[2] == "-t" || inputs[2] == "-to");
@@ -53,7 +48,7 @@ void take_part_from_picture(Command& command) {
 }
 
 void settle_part(Command& command, Film const& film) {
-    auto const options = command.written();
+    auto const& options = command.options;
     auto const part = command.stretch();
     auto const sought = reading::last_time(options, "-ss");
     if (is_settled(command) || (sought && sought->negative)) return;
@@ -64,16 +59,16 @@ void settle_part(Command& command, Film const& film) {
     }
     using clock::Clock;
     bool const alone = clock::must_see_part_alone(options, part);
-    auto const of_ffmpeg = alone || !command.start.is_zero() ? Clock::Part : Clock::Film;
+    auto const of_ffmpeg = alone || !command.read.start.is_zero() ? Clock::Part : Clock::Film;
     auto const meant = clock::meant_by(options, part, film, of_ffmpeg);
     bool const lends = in_film && std::ranges::all_of(options, clock::can_be_lent);
     if (meant == Clock::Film && !alone && !lends) return command.seek_in_output();
 
     command.seek_in_film();
-    for (auto& [name, value] : command.options)
-        if (reading::holds_graph({name, value}))
-            value = clock::with_clock_lent({name, *value}, meant, command.start);
-    if (alone) command.part = part.length;
+    for (auto& option : command.options)
+        if (reading::holds_graph(option))
+            option.value = clock::with_clock_lent(option, meant, command.read.start);
+    if (alone) command.read.length = part.length;
 }
 
 } // namespace aiselkwin_core::jobs::fitting

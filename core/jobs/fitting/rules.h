@@ -29,14 +29,19 @@ void clean_picture(Command& command, Film const& film);
 // or begins after the picture, would be heard too early.
 void clean_sound(Command& command, Film const& film);
 
+// The same for a song that is to begin later, by "-itsoffset 3".
+void clean_added_sound(Command& command, Film const& film);
+
 // How it leaves them, in exit.cpp.
 
-// "-shortest" is meant for a song that is longer than the film: one that is shorter would cut the film off. And a part
-// that was cut out before its filters ends as they leave it: half as long at twice the speed.
+// "-shortest" is meant for a song that is longer than the film: one that is shorter would cut the film off. Another
+// film in its corner may be longer, too. And a part that was cut out before its filters ends as they leave it: half as
+// long at twice the speed.
 void end_as_asked(Command& command, Film const& film);
 
-// Where the speed changes, ffmpeg drops and repeats pictures too late or too early: those of a faster film come two
-// behind their sound. And where films are joined, it knows no rate, and writes a million pictures a second.
+// Where the speed changes, or "-r" chooses a rate, ffmpeg drops and repeats pictures too late or too early: those of a
+// faster film come two behind their sound. And where films are joined, it knows no rate, and writes a million pictures a
+// second.
 void keep_rate(Command& command, Film const& film);
 
 // What the new file holds, in output.cpp.
@@ -44,6 +49,9 @@ void keep_rate(Command& command, Film const& film);
 // MP4 and its kin hide what a copied cut needs from before its beginning, and a shift of its times shows all of it:
 // every forum has "-avoid_negative_ts make_zero".
 void hide_lead_in(Command& command, Film const& film);
+
+// "-map 0:v" also takes the cover that a downloaded film carries, and ffmpeg ends the sound beside it at once.
+void leave_cover_out(Command& command, Film const& film);
 
 // ffmpeg takes one sound, and would leave the film's own in place of the song.
 void take_added_song(Command& command, Film const& film);
@@ -54,6 +62,9 @@ void make_playable(Command& command, Film const& film);
 
 // H.264 and H.265 refuse odd sides, and "scale=-1:480" gives them for one film or another.
 void keep_sides_even(Command& command, Film const& film);
+
+// Everybody writes "setsar=1:1" and "setdar=16:9", where ffmpeg reads a 16 and then another parameter.
+void write_ratios(Command& command, Film const& film);
 
 // ffmpeg also takes the film's own subtitles along where the new file can hold them, and players would show them over
 // those in the picture.

@@ -95,7 +95,7 @@ TEST(CardView, LeadsFromAProposalToItsResult) {
     bench.frame();
     ASSERT_TRUE(bench.last<wish::Compare>());
     EXPECT_EQ(bench.last<wish::Compare>()->result, bench.folder.path() / "cut.mp4");
-    EXPECT_THAT(bench.last<wish::Compare>()->arguments, testing::IsSupersetOf({"-ss", "1"}));
+    EXPECT_EQ(bench.last<wish::Compare>()->offset, core::seconds(1));
 
     bench.until([&] { return !bench.card().in<phase::Done>()->probe.under_way(); });
     float const height = bench.context.last().named(bench.card().title)->rect.height();

@@ -24,19 +24,16 @@ std::filesystem::path film() {
                                   aiselkwin_tests::joined({{"-f", "lavfi", "-i", pictures}, lossless}));
 }
 
-std::vector<std::string> cut_from(std::string start) {
-    return {"-ss", std::move(start), "-i", film(), "-t", "4"};
-}
-std::filesystem::path cut() {
-    return aiselkwin_tests::media("brighter-cut.mp4", aiselkwin_tests::joined({cut_from("1"), lossless}));
+std::filesystem::path cut() { // from its first second on
+    return aiselkwin_tests::media("brighter-cut.mp4",
+                                  aiselkwin_tests::joined({{"-ss", "1", "-i", film(), "-t", "4"}, lossless}));
 }
 
 class CompareScreen : public PlayerScreen {
 public:
     CompareScreen() { open(film(), {transport::Seek{seconds(2)}}); }
-    void compare(std::filesystem::path const& result, std::vector<std::string> arguments) {
-        player.compare(
-            {.result = result, .source = player.working_film(), .arguments = std::move(arguments)});
+    void compare(std::filesystem::path const& result, std::optional<Duration> offset) {
+        player.compare({.result = result, .source = player.working_film(), .offset = offset});
     }
     // Which of the film's pictures a half shows.
     std::optional<int> number(std::string_view half) {
@@ -65,7 +62,7 @@ public:
 
 TEST(Comparison, ShowsTheSameMomentOnBothSides) {
     CompareScreen screen;
-    screen.compare(cut(), cut_from("1"));
+    screen.compare(cut(), seconds(1));
     screen.until_both_show(25, 25);
     EXPECT_TRUE(screen.shows(tr("Compare.Before")) && screen.shows(tr("Compare.After")));
     screen.click(tr("Player.Play"));
@@ -91,7 +88,7 @@ TEST(Comparison, ShowsTheSameMomentOnBothSides) {
 TEST(Comparison, GivesItsLineToWhoeverOpensItByKeyboard) {
     CompareScreen screen;
     screen.frame({gui::KeyPressed{gui::Key::Tab}}); // on a button
-    screen.compare(cut(), cut_from("1"));
+    screen.compare(cut(), seconds(1));
     screen.until_both_show(25, 25);
     screen.frame();
     ASSERT_TRUE(screen.context.focused_control());
@@ -103,7 +100,7 @@ TEST(Comparison, GivesItsLineToWhoeverOpensItByKeyboard) {
 TEST(Comparison, ShowsWhatItCan) {
     CompareScreen screen;
     auto const sound = aiselkwin_tests::small_sound();
-    screen.compare(sound, {"-itsoffset", "1", "-i", film()});
+    screen.compare(sound, {});
     screen.until([&] { return screen.shows(tr("Compare.HalfFailed")) && screen.before() == 0; });
     EXPECT_TRUE(screen.shows(tr("Compare.UnknownOffset")));
     screen.click(tr("Player.Play"));

@@ -29,10 +29,13 @@ TEST(Clock, IsTheOneThatTheTimesFit) {
         {"-ss 20 -to 30 -vf fade=t=in:d=1,fade=t=out:st=29:d=1", Clock::Film},
         {R"(-ss 10 -t 8 -vf "drawtext=x:alpha='if(lt(t, 1),0,if(lt(t, 4),1,0))'")", Clock::Part},
         {R"(-ss 10 -t 10 -af "volume=0:enable='between(t,12,14)'")", Clock::Film},
+        {"-ss 20 -t 10 -vf drawtext=x:x=w-80*t", Clock::Part},
+        {"-ss 20 -t 10 -vf drawtext=x:x=w-80*(t-20)", Clock::Film},
         {"-ss 20 -t 10 -filter_complex [1]fade=st=3:d=1:alpha=1[l];[0][l]overlay", Clock::Part},
         // Both do.
         {R"(-ss 5 -t 10 -vf "drawtext=x:enable='between(t,7,10)'")", of_ffmpeg},
         {"-ss 5 -t 10 -vf scale=640:-2,subtitles=film.srt", of_ffmpeg},
+        {R"(-ss 20 -t 10 -vf "drawtext=text='t minus 10':x=10")", of_ffmpeg},
         {"-t 10 -vf fade=t=out:st=9:d=1", of_ffmpeg},
         {"-ss 10 -t 10 -vf setpts=PTS/2,fade=t=out:st=4:d=1", of_ffmpeg}, // it counts anew from there
     };
@@ -52,6 +55,8 @@ TEST(Clock, KeepsThePartFromTheRestOfTheFilm) {
         {"-t 4 -af areverse", true},
         {"-t 4 -vf split[a][b];[a]palettegen[p];[b][p]paletteuse", true},
         {"-ss 2 -vf fade=d=1", true},
+        {"-ss 2 -vf fps=1,tile=4x1", true},
+        {"-ss 2 -af silenceremove=stop_periods=-1", true},
         {"-ss 2 -vf setpts=PTS-STARTPTS,fade=t=out:st=9", true},
         {"-ss 2 -filter_complex [1:v]setpts=PTS+12/TB[i];[0:v][i]overlay", false},
         {"-ss 2 -filter_complex [1:v]setpts=PTS/2[i];[0:v][i]overlay", false},

@@ -295,6 +295,9 @@ TEST(Reversal, IsRefusedWhereItWouldFillTheMemory) {
     EXPECT_EQ(refusal("reverse", "560"), "");
     EXPECT_EQ(refusal("trim=start=10:end=40,reverse"), "");
     EXPECT_NE(refusal("trim=10,reverse"), "");
+    EXPECT_NE(refusal("[0:v]trim=end=2[a];[0:v]reverse[b];[a][b]concat"), "");
+    EXPECT_EQ(refusal("[0:v]trim=end=2[a];[a]reverse"), "");
+    EXPECT_EQ(refusal("trim=end=20,setpts=PTS*9,reverse"), "");
     EXPECT_EQ(refusal("areverse"), "");
     EXPECT_EQ(refusal("hflip"), "");
 }

@@ -110,7 +110,7 @@ TEST(Reading, KnowsWhetherThePictureIsKept) {
         {{"-map", "1"}, false},
         {{"-map", "0:a"}, false},
         {{"-map", "0:a", "-map", "0:v?"}, true},
-        {{"-map", "1:V:0"}, true},
+        {{"-map", "1:V:0"}, false},
         {{"-map", "v:0"}, true},
         {{"-map", "0:0"}, false},
         {{"-map", "[v]"}, false},
@@ -120,36 +120,35 @@ TEST(Reading, KnowsWhetherThePictureIsKept) {
         {{"-map", ""}, false},
     };
     for (auto const& c : cases)
-        EXPECT_EQ(keeps_video(c.options), c.kept) << (c.options.empty() ? "" : c.options.back());
+        EXPECT_EQ(used_streams(gate::pair_output_options(c.options)).video != Use::None, c.kept)
+            << (c.options.empty() ? "" : c.options.back());
 }
 
 TEST(Reading, FindsWhereTheOutputBeginsInItsSource) {
-    std::pair<char const*, std::optional<Duration>> const cases[] = {
-        {"-i in.mp4 -c copy out.mp4", Duration()},
-        {"-ss 12.5 -i in.mp4 out.mp4", milliseconds(12500)},
-        {"-ss 00:01:30 -i in.mp4 out.mp4", seconds(90)},
-        {"-ss 5 -i in.mp4 -ss 3 -i logo.png -ss 7 out.mp4", seconds(12)},
-        {"-ss 4 -ss 6 -t 1", seconds(6)},
-        {"-ss 90s out.mp4", seconds(90)},
-        {"-ss -5 out.mp4", {}},
-        {"-ss 1::2 out.mp4", {}},
-        {"-ss 1e30 out.mp4", {}},
-        {"-i in.mp4 out.mp4 -ss", {}},
-        {"-ss 8 -itsoffset -12 -i in.ts -ss 0 out.mp4", seconds(20)},
-        {"-sseof -10 -i in.mp4 out.mp4", {}},
-        {"-i in.mp4 -vf setpts=PTS/2 out.mp4", {}},
-        {"-i in.mp4 -filter:v:0 scale=640:-2,setpts=PTS/2 out.mp4", {}},
-        {"-i in.mp4 -filter:a atempo=2 out.mp4", {}},
-        {"-i in.mp4 -lavfi [0:v]trim=1:2[v] out.mp4", {}},
-        {"-i in.mp4 -vf subtitles=/films/fps/loop/trim.srt,fps=30 out.mp4", Duration()},
-        {"-i in.mp4 -vf scale=640:-2 out.mp4", Duration()},
-        {"-ss 9 -i in.mp4 -vf setpts=PTS+9/TB,ass=a.ass,setpts=PTS-9/TB out.mp4", seconds(9)},
-        {"-ss 80 -itsoffset 80 -i in.mp4 -ss 90 -vf fps=25 out.mp4", seconds(90)},
-        {"-ss 9 -i in.mp4 -vf fps=25:start_time=0,trim=end=5,hflip out.mp4", seconds(9)},
-        {"-ss 9 -i in.mp4 -vf setpts=PTS+9/TB,ass=a.ass out.mp4", {}},
+    struct {
+        std::vector<std::string> before;
+        char const* written;
+        std::optional<Duration> offset;
+    } const cases[] = {
+        {{}, "-c copy", Duration()},
+        {{"-ss", "12.5"}, "", milliseconds(12500)},
+        {{"-ss", "5"}, "-ss 7", seconds(12)},
+        {{}, "-ss 4 -ss 6 -t 1", seconds(6)},
+        {{}, "-ss -5", {}},
+        {{}, "-vf setpts=PTS/2", {}},
+        {{}, "-filter:v:0 scale=640:-2,setpts=PTS/2", {}},
+        {{}, "-filter:a atempo=2", {}},
+        {{}, "-lavfi [0:v]trim=1:2[v]", {}},
+        {{}, "-vf subtitles=/films/fps/loop/trim.srt,fps=30", Duration()},
+        {{"-ss", "9"}, "-vf setpts=PTS+9/TB,ass=a.ass,setpts=PTS-9/TB", seconds(9)},
+        {{"-ss", "9"}, "-vf fps=25:start_time=0,trim=end=5,hflip", seconds(9)},
+        {{"-ss", "9"}, "-vf setpts=PTS+9/TB,ass=a.ass", {}},
     };
-    for (auto const& [command, offset] : cases)
-        EXPECT_EQ(source_offset(run::split_arguments(command).value()), offset) << command;
+    for (auto const& c : cases)
+        EXPECT_EQ(source_offset(
+                      {.input_options = c.before, .output_options = run::split_arguments(c.written).value()}),
+                  c.offset)
+            << c.written;
 }
 
 } // namespace

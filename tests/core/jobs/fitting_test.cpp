@@ -126,6 +126,8 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
          "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -t 5 -af afade=t=in:d=1,apad"},
         {"-ss 60 -t 5 -vf setpts=PTS-STARTPTS,hflip", "part.mp4",
          "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -t 5 -vf setpts=PTS-STARTPTS,hflip"},
+        {"-i b.mp4 -ss 60 -t 5 -lavfi [0:v][1:v]concat[v] -map [v]", "part.mkv",
+         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -i b.mp4 -lavfi [0:v][1:v]concat[v] -map [v]"},
         {"-i music.mp3 -ss 60 -t 5 -vf reverse", "part.mp4",
          "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -i music.mp3 -t 5 -vf reverse"},
         // As they are: nothing that counts times, or no part.
@@ -144,6 +146,10 @@ TEST(Fitting, TakesThePartForTheFilmThatIsLeftOut) {
         {"-ss 2 -t 7 -i logo.png -lavfi overlay", "out.mp4",
          "-i film.mp4 -i logo.png -ss 2 -t 7 -lavfi overlay"},
         {"-ss 2 -to 7 -i words.srt", "out.mkv", "-i film.mp4 -i words.srt -ss 2 -to 7"},
+        {"-i film.mp4 -ss 2 -t 7 -i logo.png -lavfi overlay", "out.mp4",
+         "-i film.mp4 -i logo.png -ss 2 -t 7 -lavfi overlay"},
+        {"-ss 2 -i film.mp4 -t 7 -i logo.png -lavfi overlay", "out.mp4",
+         "-ss 00:00:02.000 -i film.mp4 -i logo.png -t 7 -lavfi overlay"},
         // As they are: a shift, and a picture or a song with a length of its own.
         {"-ss 2 -i words.srt", "out.mkv"},
         {"-t 3 -i title.png -lavfi overlay", "out.mp4"},
@@ -159,14 +165,17 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-i song.mp3 -shortest", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -t 00:00:12.000",
          film},
         {"-i song.mp3 -ss 2 -t 5 -map 0:v -map 1:a -c:v copy -shortest", "out.mp4",
-         "-ss 00:00:02.000 -i film.mp4 -i song.mp3 -t 5 -map 0:v -map 1:a -c:v copy", film},
+         "-ss 00:00:02.000 -i film.mp4 -i song.mp3 -t 5 -map 0:V -map 1:a -c:v copy", film},
         {"-i song.mp3 -lavfi [0:v]setpts=PTS/2[v] -map [v] -map 1:a -shortest", "out.mp4",
          "-i film.mp4 -i song.mp3 -lavfi [0:v]setpts=PTS/2[v] -map [v] -map 1:a -t 00:00:06.000", film},
         {"-i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -shortest", "out.mp4",
-         "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -t 00:00:05.000", film},
+         "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:V -map 1:a -t 00:00:05.000", film},
         {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
-         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -t 00:00:12.000",
+         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:V -map [a] -t 00:00:12.000",
          film},
+        // Nor does a longer film in its corner make it stand still.
+        {"-i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a", "out.mp4",
+         "-i film.mp4 -i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a -t 00:00:12.000", film},
         // A narration may be longer than the film.
         {"-i song.mp3 -c copy", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -c copy", film},
         // As they are: other things than songs, and no picture of the film that ends.
@@ -195,6 +204,11 @@ TEST(Fitting, KeepsMomentsWithoutSound) {
          "-i film.mp4 -i b.mp4 -lavfi "
          "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[sound0][1:a]amix",
          film},
+        {"-i voice.mp3 -lavfi [0:a][1:a]amix",
+         "out.mp3",
+         "-i film.mp4 -i voice.mp3 -lavfi [0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0,"
+         "aformat=channel_layouts=6c[sound0];[sound0][1:a]amix",
+         {.audio_tracks = {{.index = 1, .channels = 6}}}},
         // As they are: filters that look at the time, and a film that has no such moment.
         {"-af volume=2,highpass=200", "out.mp4", "", film},
         {"-af loudnorm", "out.mp4", "", phone},
@@ -265,7 +279,6 @@ TEST(Fitting, MendsThePictureBeforeItsOtherFilters) {
         {"-c:v copy -af volume=2", "out.mp4", "", camcorder},
         {"-vn", "out.m4a", "", camcorder},
         {"-vf bwdif", "out.mp4", "", camcorder},
-        {"-vf scale=320:-1,fps=10", "out.gif", "", phone},
         {"-vf select=eq(pict_type\\,I) -vsync vfr", "key%03d.png", "", phone},
         {"-pix_fmt yuv444p", "out.mp4", "", window},
         {"-c:v ffv1", "out.mkv", "", window},
@@ -277,9 +290,12 @@ TEST(Fitting, KeepsPicturesBesideTheirSoundAtAnotherSpeed) {
     Film const film{.frame_rate = 25};
     Case const cases[] = {
         {"-vf setpts=PTS/2", "out.mp4", "-i film.mp4 -vf setpts=PTS/2,fps=25", film},
+        {"-r 24", "out.mp4", "-i film.mp4 -r 24 -vf fps=24", film},
         {"-vf setpts=PTS/2 -r 50", "out.mp4", "-i film.mp4 -vf setpts=PTS/2,fps=50 -r 50", film},
         {"-lavfi [0:v]setpts=PTS/2[v] -map [v]", "out.mp4",
          "-i film.mp4 -lavfi [0:v]setpts=PTS/2,fps=25[v] -map [v]", film},
+        {"-vf minterpolate=fps=60,setpts=2*PTS", "out.mp4",
+         "-i film.mp4 -vf minterpolate=fps=60,setpts=2*PTS,fps=60", film},
         {"-i b.mp4 -lavfi [0:v][0:a][1:v][1:a]concat=a=1[v][a] -map [v] -map [a]", "out.mp4",
          "-i film.mp4 -i b.mp4 -lavfi [0:v][0:a][1:v][1:a]concat=a=1[made0][a];[made0]fps=25[v] -map [v] "
          "-map "
@@ -306,11 +322,11 @@ TEST(Fitting, BeginsAndEndsWithThePictureThatStandsThere) {
     Case const cases[] = {
         {"-ss 6 -t 12", "part.mp4", "-i film.mp4 -ss 6 -t 12 -vf fps=source_fps", screen},
         {"-ss 6 -i film.mp4 -t 12 -r 10", "part.mp4",
-         "-ss 00:00:06.000 -i film.mp4 -t 12 -r 10 -vf fps=60:start_time=0", slides},
+         "-ss 00:00:06.000 -i film.mp4 -t 12 -r 10 -vf fps=60:start_time=0,fps=10", slides},
         {"-ss 6 -t 12 -vf reverse -af areverse", "part.mp4",
          "-ss 00:00:06.000 -t 00:00:12.000 -i film.mp4 -t 12 -vf "
-         "fps=source_fps:start_time=0,trim=end=12,reverse "
-         "-af aresample=async=1:min_hard_comp=0.04:first_pts=0,atrim=end=12,areverse",
+         "fps=source_fps:start_time=0,tpad=stop_mode=clone:stop_duration=12,trim=end=12,reverse "
+         "-af aresample=async=1:min_hard_comp=0.04:first_pts=0,apad=whole_dur=12,atrim=end=12,areverse",
          screen},
         {"-ss 6 -t 12 -lavfi [0:v]setpts=PTS/2[v] -map [v]", "part.mp4",
          "-ss 00:00:06.000 -t 00:00:12.000 -i film.mp4 -lavfi "

@@ -6,7 +6,6 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
-#include "core/ffmpeg/reading.h"
 #include "core/i18n.h"
 
 namespace AiSelkwin::ui {
@@ -64,7 +63,7 @@ void PlayerView::open_comparison(session::wish::Compare const& request,
         Comparison::Films{.before = half_of(request.source->media, request.source->ffmpeg.ffmpeg),
                           .after = half_of(result, request.source->ffmpeg.ffmpeg),
                           .length = result.duration,
-                          .offset = ffmpeg::reading::source_offset(request.arguments),
+                          .offset = request.offset,
                           .left_at = position(),
                           .rate = common_rate(request.source->media, result)},
         wake_);

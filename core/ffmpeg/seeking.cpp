@@ -1,4 +1,4 @@
-#include "core/ffmpeg/lead_in.h"
+#include "core/ffmpeg/seeking.h"
 
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
