@@ -20,7 +20,6 @@ using graph::FilterNode;
 using graph::value_of;
 
 using Streams = std::vector<Stream>;
-using Length = std::optional<double>;
 
 bool is_one_of(std::string_view name, std::initializer_list<std::string_view> names) {
     return std::ranges::count(names, name) > 0;
@@ -45,16 +44,21 @@ Kind kind_of_input(reading::Map const& input, FilterNode const& reader) {
 }
 
 Stream trimmed(Stream stream, FilterNode const& trim) {
-    auto const start = time_of(trim, "start"), end = time_of(trim, "end"), length = time_of(trim, "duration");
+    auto const start = time_of(trim, "start", "starti"), end = time_of(trim, "end", "endi");
+    auto const length = time_of(trim, "duration", "durationi").value_or(0); // 0: as long as it is
     if (start) stream.begin = std::max(stream.begin, *start);
-    for (auto const until : {end, length ? Length(stream.begin + *length) : std::nullopt})
+    for (auto const until : {end, length > 0 ? Length(stream.begin + length) : std::nullopt})
         if (until) stream.end = std::max(std::min(stream.end.value_or(*until), *until), stream.begin);
-    if (!start && !end && !length) stream.end.reset(); // it counts something else than seconds
+    if (start || end || length > 0) return stream;
+    bool const has_end =
+        std::ranges::any_of(std::initializer_list<std::string_view>{"end_pts", "end_frame", "end_sample"},
+                            [&](auto name) { return !value_of(trim, name).empty(); });
+    if (has_end || !stream.goes_on()) stream.end.reset(); // it counts something else than seconds
     return stream;
 }
 
 Stream retimed(Stream stream, std::optional<Retiming> const& retiming) {
-    if (!retiming || retiming->factor != 1) stream.rate.clear();
+    if (!retiming || retiming->factor != 1) stream.keeps_rate = false;
     if (!retiming) {
         stream.end.reset();
         return stream;
@@ -94,40 +98,79 @@ Streams joined(Streams const& streams, FilterNode const& concat) {
     if (pictures > 0 && !of_pictures.empty())
         made.push_back({.from = common(of_pictures, &Stream::from),
                         .end = whole,
-                        .rate = common(of_pictures, &Stream::rate)});
+                        .rate = common(of_pictures, &Stream::rate),
+                        .keeps_rate = std::ranges::all_of(of_pictures, &Stream::keeps_rate)});
     if (sounds > 0)
         made.push_back({.kind = Kind::Sound, .from = common(streams, &Stream::from), .end = whole});
     return made;
 }
 
-// Most filters pass on as much as they get, and what lies on a picture doesn't make it longer.
+// A count is without end when it is negative, which ffmpeg would also make of "0-1".
+bool is_endless_count(std::string_view text) {
+    return !std::ranges::all_of(text, text::is_ascii_digit);
+}
+
+// Most filters go on for as long as anything that they get.
+bool goes_on(Streams const& streams, FilterNode const& filter) {
+    auto const is_set = [&](std::string_view name, std::string_view value) {
+        return value_of(filter, name) == value;
+    };
+    if (repeats_for_ever(filter)) return true;
+    if (filter.name == "xfade") return streams.back().goes_on();
+    bool const is_mix = filter.name == "amix", is_overlay = filter.name == "overlay";
+    if ((is_mix && is_set("duration", "first")) ||
+        (is_overlay && (is_set("eof_action", "pass") || is_set("repeatlast", "0"))))
+        return streams.front().goes_on();
+    bool const ends_with_any = filter.name == "amerge" || (is_mix && is_set("duration", "shortest")) ||
+                               (is_overlay && (is_set("shortest", "1") || is_set("eof_action", "endall")));
+    return ends_with_any ? std::ranges::all_of(streams, &Stream::goes_on)
+                         : std::ranges::any_of(streams, &Stream::goes_on);
+}
+
+// What lies on a picture doesn't make it longer, unless it goes on for ever.
 Streams passed_on(Streams streams, FilterNode const& filter) {
     auto const& name = filter.name;
-    if (name == "concat") return joined(streams, filter);
     auto stream = streams.front();
     stream.kind = kind_of(filter);
-    if (name == "trim" || name == "atrim") {
-        stream = trimmed(std::move(stream), filter);
-    } else if (name == "xfade" && streams.size() == 2) {
-        auto const offset = time_of(filter, "offset", {}, 2), second = streams[1].length();
-        stream.end = offset && second ? Length(*offset + *second) : std::nullopt;
-        stream.from = common(streams, &Stream::from);
-    } else if (name == "amix" || name == "amerge") {
-        auto const own = std::ranges::find(streams, "0", &Stream::from);
-        if (own != streams.end()) stream = *own;
-        auto const lasts = value_of(filter, "duration"); // else as long as the longest
-        if (name == "amix" && lasts != "first" && lasts != "shortest") stream.end.reset();
-    } else if (name == "fps" || name == "minterpolate") {
-        std::string const rate(value_of(filter, "fps", {}, 0));
-        stream.rate = "fps=" + rate;
-        if (rate != "source_fps") stream.made_rate = rate;
-    } else if (memory_of(filter) == Memory::Before ||
-               is_one_of(name, {"adelay", "apad", "thumbnail", "tile"})) {
-        stream.end.reset();
+    if (name == "trim" || name == "atrim") return {trimmed(std::move(stream), filter)};
+    bool const has_no_end = goes_on(streams, filter);
+    if (name == "concat") {
+        streams = joined(streams, filter);
     } else {
-        stream = retimed(std::move(stream), retiming_of(filter));
+        if (name == "xfade" && streams.size() == 2) {
+            auto const offset = time_of(filter, "offset", {}, 2), second = streams[1].length();
+            stream.end = offset && second ? Length(*offset + *second) : std::nullopt;
+            stream.from = common(streams, &Stream::from);
+        } else if (name == "amix" || name == "amerge") {
+            auto const own = std::ranges::find(streams, "0", &Stream::from);
+            if (own != streams.end()) stream = *own;
+            auto const lasts = value_of(filter, "duration"); // else as long as the longest
+            if (name == "amix" && lasts != "first" && lasts != "shortest") stream.end.reset();
+        } else if (name == "fps" || name == "minterpolate") {
+            std::string const chosen(value_of(filter, "fps", {}, 0)), usual(name == "fps" ? "25" : "60");
+            if (chosen != "source_fps") stream.rate = "fps=" + (chosen.empty() ? usual : chosen);
+            stream.keeps_rate = true;
+            stream.slowed = 1;
+        } else if (memory_of(filter) == Memory::Before ||
+                   is_one_of(name, {"adelay", "apad", "thumbnail", "tile"})) {
+            stream.end.reset();
+        } else {
+            stream = retimed(std::move(stream), retiming_of(filter));
+        }
+        // A still picture stands for as long as something lies on it.
+        auto const lasting = std::ranges::find_if(streams, [](Stream const& each) { return each.end != 0; });
+        if (name == "overlay" && lasting != streams.end()) {
+            stream.from = lasting->from;
+            stream.end = lasting->end;
+        }
+        streams = {stream};
     }
-    return {stream};
+    for (auto& made : streams)
+        if (has_no_end)
+            made.end = never;
+        else if (made.goes_on())
+            made.end.reset();
+    return streams;
 }
 
 } // namespace
@@ -140,49 +183,72 @@ Kind kind_of(FilterNode const& filter) {
     return is_sound ? Kind::Sound : Kind::Picture;
 }
 
-Flow follow(std::string_view text, Length film) {
+bool repeats_for_ever(FilterNode const& filter) {
+    constexpr std::string_view lengths[] = {"pad_dur", "whole_dur", "pad_len", "whole_len"};
+    if (filter.name == "apad")
+        return std::ranges::none_of(lengths,
+                                    [&](auto name) { return time_of(filter, name).value_or(0) > 0; });
+    if (filter.name == "tpad") return is_endless_count(value_of(filter, "stop"));
+    return filter.name == "loop" && is_endless_count(value_of(filter, "loop", {}, 0));
+}
+
+Flow follow(std::string_view text, std::span<Length const> inputs) {
     auto const graph = graph::parse_filtergraph(text);
     std::set<std::string, std::less<>> read;
     for (auto const& filter : graph)
         read.insert(filter.input_labels.begin(), filter.input_labels.end());
+    auto const length_of = [&](std::uint32_t input) {
+        return input < inputs.size() ? inputs[input] : std::nullopt;
+    };
 
-    Flow flow;
     std::map<std::string, Stream, std::less<>> made; // by their labels
-    Streams streams;
-    for (auto const& filter : graph) {
-        if (filter.begins_chain) {
-            streams.clear();
-            for (auto const& label : filter.input_labels) {
-                auto const input = input_of(label);
-                auto const number = std::to_string(input ? input->input : 0);
-                auto const known = made.find(label);
-                if (known != made.end())
-                    streams.push_back(known->second);
-                else if (input)
-                    streams.push_back({.kind = kind_of_input(*input, filter),
-                                       .from = number,
-                                       .end = input->input == 0 ? film : std::nullopt,
-                                       .rate = number});
-                else
-                    streams.push_back({.kind = kind_of(filter), .from = "", .rate = ""});
+    std::size_t too_early = 0;                       // labels that are read before they are written
+    auto const stream_of = [&](std::string const& label, FilterNode const& reader) {
+        if (auto const known = made.find(label); known != made.end()) return known->second;
+        auto const input = input_of(label);
+        if (!input) {
+            ++too_early;
+            return Stream{.kind = kind_of(reader), .from = "", .rate = ""};
+        }
+        auto const number = std::to_string(input->input);
+        return Stream{.kind = kind_of_input(*input, reader),
+                      .from = number,
+                      .end = input->type == "s" ? std::nullopt
+                                                : length_of(input->input), // the last may stand for long
+                      .rate = number};
+    };
+    auto const walk = [&] {
+        Flow flow;
+        Streams streams;
+        for (auto const& filter : graph) {
+            if (filter.begins_chain) {
+                streams.clear();
+                for (auto const& label : filter.input_labels)
+                    streams.push_back(stream_of(label, filter));
+                if (streams.empty()) streams.push_back({.kind = kind_of(filter), .end = length_of(0)});
             }
-            if (streams.empty()) streams.push_back({.kind = kind_of(filter), .end = film});
+            flow.steps.push_back({filter, streams});
+            streams = passed_on(std::move(streams), filter);
+            if (streams.empty()) streams.push_back({.from = "", .rate = ""}); // "concat=v=0:a=0"
+            for (auto& stream : streams)
+                stream.made_in = flow.steps.size() - 1;
+            if (!filter.ends_chain) continue;
+            for (std::size_t at = 0; at < std::max(streams.size(), filter.output_labels.size()); ++at) {
+                auto const& stream =
+                    streams[std::min(at, streams.size() - 1)]; // "split" gives the same to all
+                auto const label =
+                    at < filter.output_labels.size() ? filter.output_labels[at] : std::string();
+                if (read.contains(label))
+                    made.insert_or_assign(label, stream);
+                else
+                    flow.outlets.push_back({stream, label == "out" ? "" : label});
+            }
         }
-        flow.steps.push_back({filter, streams});
-        streams = passed_on(std::move(streams), filter);
-        if (streams.empty()) streams.push_back({.from = "", .rate = ""}); // "concat=v=0:a=0"
-        for (auto& stream : streams)
-            stream.made_in = flow.steps.size() - 1;
-        if (!filter.ends_chain) continue;
-        for (std::size_t at = 0; at < std::max(streams.size(), filter.output_labels.size()); ++at) {
-            auto const& stream = streams[std::min(at, streams.size() - 1)]; // "split" gives the same to all
-            auto const label = at < filter.output_labels.size() ? filter.output_labels[at] : std::string();
-            if (read.contains(label))
-                made.insert_or_assign(label, stream);
-            else
-                flow.outlets.push_back({stream, label == "out" ? "" : label});
-        }
-    }
+        return flow;
+    };
+    auto flow = walk();
+    for (auto left = too_early; left > 0; --left)
+        flow = walk();
     return flow;
 }
 
@@ -232,9 +298,11 @@ std::string with_rate(std::string text, std::string_view usual, std::string_view
     auto const flow = follow(text);
     for (auto const& [stream, label] : flow.outlets | std::views::reverse) {
         auto const& filter = flow.steps[*stream.made_in].filter;
-        std::string_view const made = stream.made_rate.empty() ? usual : stream.made_rate;
-        auto const rate = fmt::format("fps={}", chosen.empty() ? made : chosen);
-        bool const is_right = chosen.empty() ? !stream.rate.empty() : stream.rate == rate;
+        bool const is_known = chosen.empty() && !stream.rate.empty();
+        auto const rate = is_known && stream.rate.starts_with("fps=")
+                              ? stream.rate
+                              : fmt::format("fps={}", chosen.empty() ? usual : chosen);
+        bool const is_right = stream.keeps_rate && (is_known || stream.rate == rate);
         if (stream.kind != Kind::Picture || is_right) continue;
         if (filter.name != "concat") {
             text.insert(filter.end, "," + rate);

@@ -4,11 +4,14 @@
 // at either end. Whoever does so need not know whether the graph is a "-vf" or a "-filter_complex", which takes its
 // streams by their labels.
 
+#include "core/base/duration.h"
 #include "core/ffmpeg/graph.h"
 
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,24 +20,30 @@ namespace aiselkwin_core::ffmpeg::flow {
 
 enum class Kind { Picture, Sound };
 Kind kind_of(graph::FilterNode const& filter); // of what it changes, or of the first of both
+bool repeats_for_ever(graph::FilterNode const& filter);
+
+using Length = std::optional<double>; // in seconds, 0 for a still picture; none: nobody can tell
+inline Length length_of(std::optional<Duration> time) {
+    return time ? Length(time->seconds()) : std::nullopt;
+}
+constexpr double never = std::numeric_limits<double>::infinity();
 
 struct Stream {
     Kind kind = Kind::Picture;
     // The input that it comes from, whatever lies on its pictures or sounds with it. Empty where several follow each other.
     std::string from = "0";
-    double begin = 0;            // in seconds
-    std::optional<double> end{}; // none: nobody can tell
-    // Whose rate ffmpeg takes it to have: the input's, or the last one that a filter made. Empty where it is wrong.
+    double begin = 0;
+    Length end{};
+    // Whose rate it has: an input's, or one that a filter made, as "fps=25". Empty where several follow each other.
     std::string rate = "0";
-    std::string made_rate{}; // the last one that a filter made, also where the speed has changed since
-    double slowed = 1;       // how many seconds one of the input's takes
-    // The step that gives it. None: an input does, or, where that is empty, a filter that is written further behind.
+    bool keeps_rate = true; // else the speed has changed since, and ffmpeg doesn't know
+    double slowed = 1;      // how many seconds one of the input's takes
+    // The step that gives it. None: an input does, or a filter that is written further behind.
     std::optional<std::size_t> made_in{};
 
     [[nodiscard]] bool holds_film() const { return from == "0" || from.empty(); }
-    [[nodiscard]] std::optional<double> length() const {
-        return end ? std::optional(*end - begin) : std::nullopt;
-    }
+    [[nodiscard]] bool goes_on() const { return end == never; }
+    [[nodiscard]] Length length() const { return end ? Length(*end - begin) : std::nullopt; }
 };
 
 struct Step {
@@ -50,8 +59,8 @@ struct Flow {
     std::vector<Step> steps; // as the filters are written
     std::vector<Outlet> outlets;
 };
-// Of a film that many seconds long, or of one whose length nobody knows.
-Flow follow(std::string_view graph, std::optional<double> film = {});
+// `inputs`: how long they are, the film first. Of those that are left out nobody knows.
+Flow follow(std::string_view graph, std::span<Length const> inputs = {});
 
 // Wherever an input's pictures or its sound enter the graph: "[0:v]scale=640:-2" becomes "[0:v]yadif,scale=640:-2", and
 // "[0:v][1:v]overlay" becomes "[0:v]yadif[film0];[film0][1:v]overlay".

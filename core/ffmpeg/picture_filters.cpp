@@ -42,11 +42,11 @@ std::vector<std::string> picture_filters(probe::MediaInfo const& film, Entrance 
     // First, since it compares each picture with those beside it: one that is shown again would keep its lines.
     if (film.interlaced) filters.emplace_back(deinterlacing);
     // Else a part that begins while a picture stands shows the next one in its place.
-    if (film.uneven_rate || entrance.from_beginning || entrance.counted)
+    if (film.uneven_rate || entrance.from_beginning)
         filters.push_back(even_rate(film) + (entrance.from_beginning ? ":start_time=0" : ""));
-    if (entrance.end && entrance.lasts_until_end)
-        filters.push_back(fmt::format("tpad=stop_mode=clone:stop_duration={}", entrance.end->seconds()));
-    if (entrance.end) filters.push_back(fmt::format("trim=end={}", entrance.end->seconds()));
+    if (entrance.end)
+        filters.push_back(
+            fmt::format("tpad=stop_mode=clone:stop_duration={0},trim=end={0}", entrance.end->seconds()));
     if (entrance.square && film.sample_aspect != 1)
         filters.emplace_back("scale=trunc(iw*sar/2)*2:ih,setsar=1");
     // The pixels that every player knows come in squares of four.

@@ -24,11 +24,10 @@ bool has_standing_pictures(probe::MediaInfo const& film);
 bool may_begin_late(probe::MediaInfo const& film);
 
 struct Entrance {
-    bool from_beginning = false;   // a picture for each moment from zero on, also before the film's first
-    std::optional<Duration> end{}; // where nothing else ends the part
-    bool lasts_until_end = false;  // also where the film's pictures end before
-    bool counted = false;          // filters reckon with their number
-    bool square = false;           // pixels, for what reckons with their number
+    bool from_beginning = false; // a picture for each moment from zero on, also before the film's first
+    std::optional<Duration>
+        end{};           // of the part, where nothing else ends it there, also when the last picture stands
+    bool square = false; // pixels, for what reckons with their number
 };
 // In their order; none for most films.
 std::vector<std::string> picture_filters(probe::MediaInfo const& film, Entrance const& entrance = {});

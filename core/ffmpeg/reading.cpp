@@ -115,34 +115,39 @@ Stretch stretch(gate::PreparedCommand const& command) {
         .part(stretch(gate::pair_output_options(command.output_options)));
 }
 
-std::vector<flow::Stream> made_streams(Options options, std::optional<Duration> video) {
-    auto const film = video ? std::optional(video->seconds()) : std::nullopt;
+std::vector<flow::Stream> made_streams(Options options, std::span<flow::Length const> inputs) {
     std::vector<flow::Stream> streams;
     auto const add = [&](flow::Stream stream) {
-        auto const place = stream.kind == flow::Kind::Picture ? streams.begin() : streams.end();
+        auto const place = stream.kind == flow::Kind::Picture
+                               ? std::ranges::find(streams, flow::Kind::Sound, &flow::Stream::kind)
+                               : streams.end();
         streams.insert(place, std::move(stream));
     };
     for (auto const& option : options) {
         if (!holds_complex_graph(option)) continue;
-        for (auto& outlet : flow::follow(*option.value, film).outlets)
+        for (auto& outlet : flow::follow(*option.value, inputs).outlets)
             if (outlet.label.empty() || is_mapped(options, outlet.label)) add(std::move(outlet.stream));
     }
-    auto const add_own = [&](flow::Kind kind) {
-        flow::Stream stream{.kind = kind, .end = film};
+    auto const add_plain = [&](flow::Kind kind, std::uint32_t input) {
+        flow::Length const length[] = {input < inputs.size() ? inputs[input] : std::nullopt};
+        flow::Stream stream{.kind = kind, .end = length[0]};
         for (auto const& option : options)
             if (holds_filters_of(kind, option)) // which gives one, unless it is wrong
-                for (auto const& outlet : flow::follow(*option.value, film).outlets)
+                for (auto const& outlet : flow::follow(*option.value, length).outlets)
                     stream = outlet.stream;
+        stream.from = std::to_string(input);
+        stream.made_in.reset();
         add(std::move(stream));
     };
     auto const used = used_streams(options);
-    if (used.video != Use::None) add_own(flow::Kind::Picture);
-    if (used.audio != Use::None) add_own(flow::Kind::Sound);
+    if (used.video != Use::None) add_plain(flow::Kind::Picture, 0);
+    if (used.audio != Use::None) add_plain(flow::Kind::Sound, 0);
     for (auto const& option : options) {
         auto const map = option.name == "-map" && option.value ? read_map(*option.value) : std::nullopt;
-        if (map && !map->label && !map->removes && map->input != 0)
-            add({.kind = map->type == "a" ? flow::Kind::Sound : flow::Kind::Picture,
-                 .from = std::to_string(map->input)});
+        if (!map || map->label || map->removes || map->input == 0) continue;
+        if (map->type == "a") add_plain(flow::Kind::Sound, map->input);
+        if (map->type.empty() || text::ascii_lower(map->type) == "v")
+            add_plain(flow::Kind::Picture, map->input);
     }
     return streams;
 }
@@ -150,7 +155,7 @@ std::vector<flow::Stream> made_streams(Options options, std::optional<Duration> 
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video) {
     auto const options = gate::pair_output_options(command.output_options);
     auto const read = stretch(gate::pair_output_options(command.input_options)), made = stretch(options);
-    auto const streams = made_streams(options, read.within(video));
+    auto const streams = made_streams(options, std::array{flow::length_of(read.within(video))});
     auto length = read.part(made).within(video);
     if (!streams.empty() && streams.front().end)
         length = made.within(Duration::of_seconds(*streams.front().end).value_or(Duration::longest()));
@@ -172,7 +177,7 @@ std::optional<Duration> certain_length(gate::PreparedCommand const& command, Dur
     bool const is_ended = is_one_of({"-t", "-to", "-shortest"});
     auto const read = stretch(gate::pair_output_options(command.input_options)).within(video);
     std::optional<double> end;
-    for (auto const& stream : made_streams(options, read)) {
+    for (auto const& stream : made_streams(options, std::array{flow::length_of(read)})) {
         if (!stream.end && stream.from != "0" && is_ended)
             continue; // a narration may be longer than the film
         if (!stream.end || std::abs(*stream.end - end.value_or(*stream.end)) > unnoticed) return std::nullopt;
@@ -189,14 +194,19 @@ bool holds_graph(gate::WrittenOption const& option) {
 }
 
 bool changes_timing(gate::WrittenOption const& option) {
+    // "trim=end=5", "tpad=stop_duration=5"
+    auto const is_of_end = [](graph::FilterParam const& parameter) {
+        return parameter.key && (parameter.key->starts_with("end") || parameter.key->starts_with("stop"));
+    };
     if (!holds_graph(option)) return false;
     double shift = 0;
     for (auto const& filter : graph::parse_filtergraph(*option.value)) {
         auto const retiming = retiming_of(filter);
-        bool const is_end = filter.params.size() == 1 && filter.params[0].key == "end";
-        if (memory_of(filter) != Memory::None || !retiming || !retiming->only_shifts() ||
-            (filter.name.ends_with("trim") && !is_end))
+        if (filter.name.ends_with("trim") || filter.name == "tpad") {
+            if (std::ranges::all_of(filter.params, is_of_end)) continue;
             return true;
+        }
+        if (memory_of(filter) != Memory::None || !retiming || !retiming->only_shifts()) return true;
         shift += retiming->shift;
     }
     return std::abs(shift) > 1e-6;

@@ -46,8 +46,9 @@ struct Stretch {
 Stretch stretch(Options options);
 // What those of a command leave of the loaded video, whoever asked for the seek.
 Stretch stretch(gate::PreparedCommand const& command);
-// What a command makes, its picture first. Of streams that come from elsewhere nobody knows the length.
-std::vector<flow::Stream> made_streams(Options output_options, std::optional<Duration> video);
+// What a command makes, its pictures first. Only those that come out of a graph that takes its streams by their labels
+// tell where they were made: all of these end together. `inputs`: as flow::follow takes them.
+std::vector<flow::Stream> made_streams(Options output_options, std::span<flow::Length const> inputs = {});
 // Of a video that long, or of one whose length nobody knows.
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video);
 // None also where the streams end apart, or in a way that only ffmpeg knows.

@@ -6,6 +6,7 @@
 #include "core/ffmpeg/reading.h"
 
 #include <algorithm>
+#include <array>
 #include <fmt/format.h>
 
 namespace aiselkwin_core::ffmpeg {
@@ -36,7 +37,8 @@ std::optional<std::string> reversal_refusal(gate::PreparedCommand const& command
     for (auto const& option : gate::pair_output_options(command.output_options)) {
         if (!reading::holds_graph(option)) continue;
         // "-t" and "-to" end the output only behind the reversal.
-        for (auto const& [filter, gets] : flow::follow(*option.value, whole).steps) {
+        for (auto const& [filter, gets] :
+             flow::follow(*option.value, std::array{flow::Length(whole)}).steps) {
             if (filter.name != "reverse" && filter.name != "areverse") continue;
             auto const& stream = gets.front();
             auto const size = stream.kind == flow::Kind::Sound ? size_of_sound(film) : size_of_picture(film);

@@ -27,6 +27,7 @@ void apply_rules(Command& command, Film const& film) {
     keep_sides_even(command, film);
     write_ratios(command, film);
     burn_in_once(command, film);
+    let_film_go_on(command, film);
     end_as_asked(command, film);
     clean_picture(command, film);
     clean_sound(command, film);
@@ -99,7 +100,7 @@ std::optional<std::string> counts_film_twice(ffmpeg::gate::PreparedCommand const
     auto const again = std::ranges::find_if(command.extra_inputs, names_film);
     if (again == command.extra_inputs.end()) return std::nullopt;
     auto const number = static_cast<std::uint32_t>(again - command.extra_inputs.begin()) + 1;
-    auto const streams = reading::made_streams(options, {});
+    auto const streams = reading::made_streams(options);
     if (reading::reads_input(options, number) || streams.empty() || streams.front().from == "0")
         return std::nullopt;
     return "the loaded video is input 0 already: leave its own -i out, and number the streams anew";

@@ -56,7 +56,7 @@ void Cards::look_after(ActionCard& card) {
         return;
     auto const asked = card_result::asked_length(*command, card.film->media);
     auto const made = core::ffmpeg::reading::made_streams(
-        core::ffmpeg::gate::pair_output_options(command->checked->command.output_options), {});
+        core::ffmpeg::gate::pair_output_options(command->checked->command.output_options));
     bool const picture_expected =
         kind == MediaKind::Video && std::ranges::any_of(made, [](core::ffmpeg::flow::Stream const& stream) {
             return stream.kind == core::ffmpeg::flow::Kind::Picture && stream.holds_film();

@@ -61,6 +61,21 @@ reading::Stretch Command::stretch() const {
     return read.part(reading::stretch(options));
 }
 
+std::optional<Duration> Command::read_of(ffmpeg::probe::MediaInfo const& film) const {
+    return read.within(film.duration.is_zero() ? std::nullopt : std::optional(film.duration));
+}
+
+std::vector<ffmpeg::flow::Length> Command::lengths(ffmpeg::probe::MediaInfo const& film) const {
+    std::vector lengths{ffmpeg::flow::length_of(read_of(film))};
+    for (std::size_t at = 0; at + 1 < inputs.size(); ++at) {
+        if (inputs[at] != "-i") continue;
+        bool const is_still = media::extensions::kind_of_extension(inputs[at + 1]) == media::MediaKind::Image;
+        bool const has_options = at == 1 || (at > 1 && inputs[at - 2] != "-i"); // "-loop", "-framerate"
+        lengths.push_back(is_still && !has_options ? ffmpeg::flow::Length(0) : std::nullopt);
+    }
+    return lengths;
+}
+
 bool Command::adds_any(std::initializer_list<media::MediaKind> kinds) const {
     for (std::size_t at = 1; at < inputs.size(); ++at)
         if (inputs[at - 1] == "-i" &&

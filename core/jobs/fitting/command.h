@@ -6,6 +6,7 @@
 #include "core/base/extensions.h"
 #include "core/ffmpeg/flow.h"
 #include "core/ffmpeg/gate.h"
+#include "core/ffmpeg/probe.h"
 #include "core/ffmpeg/reading.h"
 #include "core/jobs/proposal.h"
 
@@ -29,6 +30,10 @@ struct Command {
     [[nodiscard]] ffmpeg::reading::Stretch stretch() const; // of the film that ends up in the output
     [[nodiscard]] std::vector<std::string> output_arguments() const;
 
+    [[nodiscard]] std::optional<Duration>
+    read_of(ffmpeg::probe::MediaInfo const& film) const; // none: unknown
+    // How long its inputs are, as far as that is known, the film first.
+    [[nodiscard]] std::vector<ffmpeg::flow::Length> lengths(ffmpeg::probe::MediaInfo const& film) const;
     [[nodiscard]] bool adds_any(std::initializer_list<media::MediaKind> kinds) const;
     [[nodiscard]] bool makes_film() const; // by its name, and neither a sound nor a picture
     [[nodiscard]] bool copies_picture() const;

@@ -28,7 +28,7 @@ Film left_to_mend(Film film, Command const& command) {
 // "setpts=N/FRAME_RATE/TB": a film of 24 pictures a second may have places for 30, and would run ahead of its sound.
 bool counts_pictures(Command const& command) {
     return std::ranges::any_of(command.filters(), [](auto const& filter) {
-        return filter.name == "setpts" && ffmpeg::graph::value_of(filter, "expr", {}, 0).starts_with("N");
+        return filter.name == "setpts" && ffmpeg::graph::value_of(filter, "expr", {}, 0).contains('N');
     });
 }
 
@@ -38,12 +38,12 @@ bool reckons_in_pixels(Command const& command) {
            media::extensions::kind_of_extension(command.output) == media::MediaKind::Image;
 }
 
-// Played backwards, both begin where they ended: cameras end the one some tenths of a second before the other, and
-// ffmpeg counts the length of a part from the first sound in it.
-std::optional<Duration> end_of_both(Command const& command, Film const& film) {
+// Where filters have to end picture and sound themselves. ffmpeg reads on behind a picture that stands. And played
+// backwards, both begin where they ended, while cameras end the one some tenths of a second before the other.
+std::optional<Duration> end_in_filters(Command const& command, Film const& film, bool stands) {
     bool const turns_both = command.uses({"reverse"}) && command.uses({"areverse"});
-    if (!turns_both || film.duration.is_zero() || film.audio_tracks.empty()) return std::nullopt;
-    return command.read.within(film.duration);
+    if (!turns_both && !(stands && command.read.length)) return std::nullopt;
+    return command.read_of(film);
 }
 
 } // namespace
@@ -53,13 +53,11 @@ void clean_picture(Command& command, Film const& film) {
     bool const may_stand = ffmpeg::has_standing_pictures(left);
     // Where the output seeks, the film's own clock goes on from there.
     bool const drops = reading::last_time(command.options, "-ss").has_value();
-    auto const end = end_of_both(command, film);
-    ffmpeg::Entrance const entrance{.from_beginning = !drops && !command.times_pictures() &&
-                                                      (may_stand || ffmpeg::may_begin_late(film)),
-                                    .end = end || !may_stand ? end : command.read.length,
-                                    .lasts_until_end = end.has_value(),
-                                    .counted = counts_pictures(command) && !command.times_pictures(),
-                                    .square = reckons_in_pixels(command)};
+    ffmpeg::Entrance const entrance{
+        .from_beginning = !drops && !command.times_pictures() &&
+                          (may_stand || counts_pictures(command) || ffmpeg::may_begin_late(film)),
+        .end = end_in_filters(command, film, may_stand),
+        .square = reckons_in_pixels(command)};
     auto const filters = ffmpeg::picture_filters(left, entrance);
     if (!filters.empty() && command.add_first(Kind::Picture, fmt::to_string(fmt::join(filters, ","))) &&
         may_stand)
@@ -67,26 +65,22 @@ void clean_picture(Command& command, Film const& film) {
 }
 
 void clean_sound(Command& command, Film const& film) {
-    // So does an AVI.
-    bool const counts = path_parts::lower_extension(command.output) == "avi" ||
-                        command.uses({"loudnorm", "atempo", "adelay", "areverse", "asetpts", "amix", "amerge",
-                                      "concat", "acrossfade"});
-    bool const ends_by_filter = command.read.length && command.standing;
-    if (film.audio_tracks.empty() || (!counts && !ends_by_filter)) return;
+    if (film.audio_tracks.empty()) return;
     auto const& track = film.audio_tracks.front();
-    auto const end = end_of_both(command, film);
-    if (track.unbroken && track.delay.is_zero() && !command.standing && !end) return;
-    std::string filters(ffmpeg::filling_pauses);
-    if (end) filters += fmt::format(",apad=whole_dur={}", end->seconds());
-    if (auto const last = end || !ends_by_filter ? end : command.read.length)
-        filters += fmt::format(",atrim=end={}", last->seconds());
-    // Behind a filter it doesn't know the channels of what it gets, and what is mixed or joined would take those of a
-    // narration in mono.
-    if (command.uses({"amerge"}))
-        filters += ",aformat=channel_layouts=stereo";
-    else if (track.channels > 1 && command.uses({"amix", "concat", "acrossfade"}))
-        filters += fmt::format(",aformat=channel_layouts={}c", *track.channels);
-    command.add_first(Kind::Sound, filters);
+    bool const is_mixed = command.uses({"amix", "amerge", "concat", "acrossfade"});
+    // So does an AVI.
+    bool const counts = is_mixed || path_parts::lower_extension(command.output) == "avi" ||
+                        command.uses({"loudnorm", "atempo", "adelay", "areverse", "asetpts"});
+    bool const is_whole = track.unbroken && track.delay.is_zero() && !command.standing;
+    auto const end = end_in_filters(command, film, command.standing.has_value());
+    std::vector<std::string> filters;
+    if (end || (counts && !is_whole)) filters.emplace_back(ffmpeg::filling_pauses);
+    if (end) filters.push_back(fmt::format("apad=whole_dur={0},atrim=end={0}", end->seconds()));
+    // Else a narration in mono may give its one channel to all that it is mixed or joined with.
+    if (is_mixed && !command.inputs.empty())
+        filters.push_back(fmt::format("aformat=channel_layouts={}c",
+                                      std::max<std::uint64_t>(track.channels.value_or(0), 2)));
+    if (!filters.empty()) command.add_first(Kind::Sound, fmt::to_string(fmt::join(filters, ",")));
 }
 
 void clean_added_sound(Command& command, Film const&) {

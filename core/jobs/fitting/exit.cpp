@@ -9,14 +9,47 @@ namespace aiselkwin_core::jobs::fitting {
 
 namespace reading = ffmpeg::reading;
 
+namespace {
+
+using ffmpeg::flow::Length;
+
+bool lies_on_film(ffmpeg::flow::Step const& step) {
+    return step.filter.name == "overlay" && step.gets.size() == 2 && step.gets.front().from == "0";
+}
+
+// ffmpeg goes on with the last picture until all that lies on it has ended.
+bool goes_on_behind_film(Command const& command, std::span<Length const> lengths) {
+    return std::ranges::any_of(command.options, [&](auto const& option) {
+        return reading::holds_graph(option) &&
+               std::ranges::any_of(ffmpeg::flow::follow(*option.value, lengths).steps, [](auto const& step) {
+                   return lies_on_film(step) && (!step.gets[1].end || step.gets[1].end > step.gets[0].end);
+               });
+    });
+}
+
+} // namespace
+
+void let_film_go_on(Command& command, Film const& film) {
+    auto const lengths = command.lengths(film);
+    for (auto& option : command.options) {
+        if (!reading::holds_graph(option)) continue;
+        for (auto const& step : ffmpeg::flow::follow(*option.value, lengths).steps) {
+            bool const has_still = std::ranges::count(step.gets, Length(0), &ffmpeg::flow::Stream::end) > 0;
+            for (auto const& parameter : step.filter.params)
+                if (parameter.key == "shortest" && parameter.value == "1" &&
+                    (has_still || (lengths.front() && lies_on_film(step))))
+                    (*option.value)[parameter.end - 1] = '0';
+        }
+    }
+}
+
 void end_as_asked(Command& command, Film const& film) {
     auto const& options = command.options;
+    auto const lengths = command.lengths(film);
     bool const is_cut_off = std::ranges::count(options, "-shortest", &ffmpeg::gate::WrittenOption::name) > 0;
-    // ffmpeg goes on with the last picture until the longer one ends.
-    bool const lies_on_another = command.uses({"overlay"}) && command.adds_any({media::MediaKind::Video});
-    if (!command.read.length && !((is_cut_off || lies_on_another) && film.video_codec)) return;
-    auto const length_of_film = film.duration.is_zero() ? std::nullopt : std::optional(film.duration);
-    auto const streams = reading::made_streams(options, command.read.within(length_of_film));
+    if (!command.read.length && !((is_cut_off || goes_on_behind_film(command, lengths)) && film.video_codec))
+        return;
+    auto const streams = reading::made_streams(options, lengths);
     // A "-t" beside a part that is joined with another film is the part's own.
     if (command.read.length && !streams.empty() && streams.front().from.empty())
         return command.remove({"-t", "-to"});

@@ -34,6 +34,9 @@ void clean_added_sound(Command& command, Film const& film);
 
 // How it leaves them, in exit.cpp.
 
+// "overlay=10:10:shortest=1": a logo that doesn't loop would leave one picture of the film.
+void let_film_go_on(Command& command, Film const& film);
+
 // "-shortest" is meant for a song that is longer than the film: one that is shorter would cut the film off. Another
 // film in its corner may be longer, too. And a part that was cut out before its filters ends as they leave it: half as
 // long at twice the speed.

@@ -95,19 +95,33 @@ TEST_F(GateTest, AcceptsOnlyWhatHasAnEnd) {
           "-af apad=whole_dur=5", "-af apad -map 0:v -map 0:a -shortest", "-af apad -t 3",
           "-filter_complex [0:a]apad,atrim=end=5[a] -map [a]", "-vf loop=3:size=25", "-vf tpad=stop=5",
           "-loop 1 -i logo.png -filter_complex [1:v]hflip[l];[0:v][l]overlay=shortest=1",
+          "-loop 1 -i logo.png -filter_complex [1:v][0:v]xfade",
+          "-stream_loop -1 -i song.mp3 -filter_complex [0:a][1:a]amix=duration=first[a] -map 0:v -map [a]",
           "-loop 1 -i logo.png -map 1:v -frames:v 50", "-loop 1 -i logo.png -map 1:v -map 0:a -shortest",
           "-stream_loop -1 -i song.mp3 -map 0:v -map 1:a -shortest", "-stream_loop -1 -i song.mp3 -shortest",
           "-vf drawtext=text='wait a while (or two)'"})
         EXPECT_EQ(refusal(arguments), "") << arguments;
 
     for (auto const* const arguments :
-         {"-af apad", "-af apad -map 0:a -shortest", "-af apad -frames:v 5 -vn", "-af apad -t 0",
-          "-af apad -t 5 -t 0.0000001", "-vf loop=-1:size=25", "-vf loop=size=25:loop=0-1",
-          "-vf tpad=stop=-1", "-loop 1 -i logo.png -map 1:v -shortest", "-loop 1 -i logo.png -frames:a 50",
-          "-loop 1 -i logo.png -an -shortest", "-t 0 -loop 1 -i logo.png",
-          "-f lavfi -i color -filter_complex [1:v]hflip[v] -map [v]", "-f lavfi -i color=d=0",
+         {"-af apad",
+          "-af apad -map 0:a -shortest",
+          "-af apad -frames:v 5 -vn",
+          "-af apad -t 0",
+          "-af apad -t 5 -t 0.0000001",
+          "-vf loop=-1:size=25",
+          "-vf loop=size=25:loop=0-1",
+          "-vf tpad=stop=-1",
+          "-loop 1 -i logo.png -map 1:v -shortest",
+          "-loop 1 -i logo.png -frames:a 50",
+          "-loop 1 -i logo.png -an -shortest",
+          "-t 0 -loop 1 -i logo.png",
+          "-f lavfi -i color -filter_complex [1:v]hflip[v] -map [v]",
+          "-f lavfi -i color=d=0",
           "-f lavfi -i color -filter_complex [1:v][0:v]overlay[v];[0:a]atrim=end=5[a] -map [v] -map [a]",
           "-filter_complex [a]hflip[v];[0:v]loop=-1:25[a] -map [v]",
+          "-filter_complex [0:v]hflip[v];[0:a]apad[a] -map [v] -map [a] -shortest",
+          "-stream_loop -1 -i song.mp3 -filter_complex [1:a][0:a]amix=duration=first[a] -map 0:v -map [a]",
+          "-f lavfi -i color -loop 1 -i logo.png -filter_complex [1:v][2:v]overlay=shortest=1[v] -map [v]",
           "-stream_loop -1 -i song.mp3 -map 1:a -shortest"})
         EXPECT_TRUE(refusal(arguments).starts_with("the input loops without end (")) << arguments;
     for (auto const* const arguments :

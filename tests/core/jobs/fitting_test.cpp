@@ -113,7 +113,8 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
          "asetpts=PTS+60/TB,afade=t=out:st=64:d=1,asetpts=PTS-60/TB"},
         // Filters that must not see more than the part.
         {"-ss 2 -t 3 -vf reverse -af areverse", "part.mp4",
-         "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -t 3 -vf reverse -af areverse"},
+         "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -t 3 -vf "
+         "tpad=stop_mode=clone:stop_duration=3,trim=end=3,reverse -af areverse"},
         {"-t 3 -vf reverse", "part.mp4", "-t 00:00:03.000 -i film.mp4 -t 3 -vf reverse"},
         {"-ss 9 -t 2 -vf fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse", "part.mp4",
          "-ss 00:00:09.000 -t 00:00:02.000 -i film.mp4 -t 2 -vf "
@@ -171,11 +172,20 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -shortest", "out.mp4",
          "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:V -map 1:a -t 00:00:05.000", film},
         {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
-         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:V -map [a] -t 00:00:12.000",
+         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:a]aformat=channel_layouts=2c[sound0];"
+         "[sound0][1:a]amix[a] -map 0:V -map [a] -t 00:00:12.000",
          film},
         // Nor does a longer film in its corner make it stand still.
         {"-i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a", "out.mp4",
          "-i film.mp4 -i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a -t 00:00:12.000", film},
+        // Nor do subtitles that are pictures, or a logo; and one that doesn't loop doesn't end it.
+        {"-lavfi [0:v][0:s]overlay[v] -map [v] -map 0:a", "out.mp4",
+         "-i film.mp4 -lavfi [0:v][0:s]overlay[v] -map [v] -map 0:a -t 00:00:12.000", film},
+        {"-loop 1 -i logo.png -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a", "out.mp4",
+         "-i film.mp4 -loop 1 -i logo.png -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a -t 00:00:12.000",
+         film},
+        {"-i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=1", "out.mp4",
+         "-i film.mp4 -i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=0", film},
         // A narration may be longer than the film.
         {"-i song.mp3 -c copy", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -c copy", film},
         // As they are: other things than songs, and no picture of the film that ends.
@@ -202,7 +212,8 @@ TEST(Fitting, KeepsMomentsWithoutSound) {
          film},
         {"-i b.mp4 -lavfi [0:a][1:a]amix", "out.mp3",
          "-i film.mp4 -i b.mp4 -lavfi "
-         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[sound0][1:a]amix",
+         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0,aformat=channel_layouts=2c[sound0];[sound0]["
+         "1:a]amix",
          film},
         {"-i voice.mp3 -lavfi [0:a][1:a]amix",
          "out.mp3",
@@ -330,7 +341,8 @@ TEST(Fitting, BeginsAndEndsWithThePictureThatStandsThere) {
          screen},
         {"-ss 6 -t 12 -lavfi [0:v]setpts=PTS/2[v] -map [v]", "part.mp4",
          "-ss 00:00:06.000 -t 00:00:12.000 -i film.mp4 -lavfi "
-         "[0:v]fps=source_fps:start_time=0,trim=end=12,setpts=PTS/2,fps=25[v] -map [v] -t 00:00:06.000",
+         "[0:v]fps=source_fps:start_time=0,tpad=stop_mode=clone:stop_duration=12,trim=end=12,setpts=PTS/"
+         "2,fps=25[v] -map [v] -t 00:00:06.000",
          screen},
     };
     expect_fitted(cases);
