@@ -79,11 +79,22 @@ std::string common(Streams const& streams, std::string Stream::*part) {
     return differ ? "" : streams.front().*part;
 }
 
+std::size_t count_of(FilterNode const& filter, std::string_view name, std::size_t place, std::size_t usual) {
+    return numbers::parse<std::size_t>(value_of(filter, name, {}, place)).value_or(usual);
+}
+
+// How many streams it takes; nobody names more than this.
+std::size_t count_of_inputs(FilterNode const& filter) {
+    constexpr std::size_t most = 100;
+    std::size_t count = is_one_of(filter.name, {"overlay", "xfade", "acrossfade", "paletteuse"}) ? 2 : 1;
+    if (filter.name == "amix" || filter.name == "amerge") count = count_of(filter, "inputs", 0, 2);
+    if (filter.name == "concat") count = count_of(filter, "n", 0, 2);
+    return std::clamp<std::size_t>(count, 1, most);
+}
+
 Streams joined(Streams const& streams, FilterNode const& concat) {
-    auto const count = [&](std::string_view name, std::size_t place, std::size_t usual) {
-        return numbers::parse<std::size_t>(value_of(concat, name, {}, place)).value_or(usual);
-    };
-    auto const pictures = count("v", 1, 1), sounds = count("a", 2, 0), each = pictures + sounds;
+    auto const pictures = count_of(concat, "v", 1, 1), sounds = count_of(concat, "a", 2, 0);
+    auto const each = pictures + sounds;
     Streams of_pictures, made;
     Length whole = 0;
     for (std::size_t at = 0; at < streams.size(); ++at) {
@@ -225,7 +236,13 @@ Flow follow(std::string_view text, std::span<Length const> inputs) {
                 streams.clear();
                 for (auto const& label : filter.input_labels)
                     streams.push_back(stream_of(label, filter));
-                if (streams.empty()) streams.push_back({.kind = kind_of(filter), .end = length_of(0)});
+                // Without labels it takes one input after the other.
+                for (std::uint32_t input = 0; filter.input_labels.empty() && input < count_of_inputs(filter);
+                     ++input)
+                    streams.push_back({.kind = kind_of(filter),
+                                       .from = std::to_string(input),
+                                       .end = length_of(input),
+                                       .rate = std::to_string(input)});
             }
             flow.steps.push_back({filter, streams});
             streams = passed_on(std::move(streams), filter);

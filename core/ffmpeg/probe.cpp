@@ -51,11 +51,14 @@ std::vector<Json const*> streams_of(Json const& answer) {
     return streams;
 }
 
+bool is_cover(Json const* stream) {
+    return json::as_integer(member(member(stream, "disposition"), "attached_pic")) == 1;
+}
+
 Json const* video_stream(Json const& answer) {
     auto const streams = streams_of(answer);
     auto const found = std::ranges::find_if(streams, [](Json const* stream) {
-        return as_text(member(stream, "codec_type")) == "video" &&
-               json::as_integer(member(member(stream, "disposition"), "attached_pic")) != 1;
+        return as_text(member(stream, "codec_type")) == "video" && !is_cover(stream);
     });
     return found == streams.end() ? nullptr : *found;
 }
@@ -130,16 +133,13 @@ std::optional<double> rate_of(Json const* text) {
 }
 
 // Matroska holds one distance for all pictures, which ffmpeg takes from the average when it copies a phone's film
-// there. ffprobe then gives the average for both rates; only that of an even film is a plain ratio, as "25/2" or
-// "30000/1001".
-bool is_mere_average(Json const& answer, Json const* video) {
-    constexpr std::uint64_t plain = 100, television = 1001;
-    auto const rate = as_text(member(video, "r_frame_rate"));
-    auto const parts = rate ? text::split_once(*rate, "/") : std::nullopt;
-    auto const below = parts ? numbers::parse<std::uint64_t>(parts->second) : std::nullopt;
-    auto const format = as_text(member(member(answer, "format"), "format_name")).value_or("");
-    return below && *below > plain && *below != television && format.starts_with("matroska") &&
-           rate == as_text(member(video, "avg_frame_rate"));
+// there. ffprobe then gives the average for both rates, and only an even film has a rate that people use.
+bool is_mere_average(Json const& answer, double rate) {
+    auto const is_usual = [&](double times) {
+        return std::abs(rate * times - std::round(rate * times)) < 0.0005;
+    };
+    return as_text(member(member(answer, "format"), "format_name")).value_or("").starts_with("matroska") &&
+           !is_usual(1) && !is_usual(2) && !is_usual(1.001); // 25, 12.5 and 29.97
 }
 
 // ffprobe's "r_frame_rate" is one at which every time of a picture can be written. Its average is a little wrong as
@@ -148,7 +148,7 @@ void read_rate(Json const& answer, Json const* video, MediaInfo& info) {
     constexpr double most = 120, usual = 60; // where the times lie on no such grid, it counts milliseconds
     auto average = rate_of(member(video, "avg_frame_rate"));
     auto const exact = rate_of(member(video, "r_frame_rate"));
-    if (average && is_mere_average(answer, video)) {
+    if (average && average == exact && is_mere_average(answer, *average)) {
         info.frame_rate = average;
         info.uneven_rate = std::max(usual, *average);
         return;
@@ -257,6 +257,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
     }
     for (auto const stream : streams_of(answer)) {
         auto const type = as_text(member(stream, "codec_type"));
+        info.has_cover |= is_cover(stream);
         if (type == "audio") {
             info.audio_tracks.push_back(track_of(stream, true));
             info.audio_tracks.back().delay = delay_of(stream, format);

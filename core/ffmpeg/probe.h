@@ -40,6 +40,7 @@ struct MediaInfo {
     std::optional<std::uint64_t> size;    // bytes
     std::optional<std::uint64_t> bitrate; // of the whole file, bits per second
     std::optional<std::string> video_codec;
+    bool has_cover = false;
     std::optional<std::string> resolution; // "1920x1080" as stored, before aspect ratio and rotation
     float sample_aspect = 1;
     std::optional<double> frame_rate;  // on average; exact where the distances are the same

@@ -2,6 +2,7 @@
 
 #include "core/base/extensions.h"
 #include "core/base/timecode.h"
+#include "core/ffmpeg/gate/endless.h"
 #include "core/ffmpeg/picture_filters.h"
 #include "core/ffmpeg/reading.h"
 #include "core/ffmpeg/reversal.h"
@@ -18,6 +19,7 @@ namespace {
 
 // In this order: where the film is sought settles which times the filters see, and what they are given.
 void apply_rules(Command& command, Film const& film) {
+    keep_apostrophes(command, film);
     take_part_from_picture(command);
     settle_part(command, film);
     hide_lead_in(command, film);
@@ -27,7 +29,6 @@ void apply_rules(Command& command, Film const& film) {
     keep_sides_even(command, film);
     write_ratios(command, film);
     burn_in_once(command, film);
-    let_film_go_on(command, film);
     end_as_asked(command, film);
     clean_picture(command, film);
     clean_sound(command, film);
@@ -106,6 +107,21 @@ std::optional<std::string> counts_film_twice(ffmpeg::gate::PreparedCommand const
     return "the loaded video is input 0 already: leave its own -i out, and number the streams anew";
 }
 
+// Before or behind a film it would flash up for one moment, and ffmpeg never ends a fade into it.
+std::optional<std::string> joins_still_picture(ffmpeg::gate::PreparedCommand const& command) {
+    auto const lengths = ffmpeg::gate::lengths_of(command.extra_inputs);
+    for (auto const& option : ffmpeg::gate::pair_output_options(command.output_options)) {
+        if (!ffmpeg::reading::holds_complex_graph(option)) continue;
+        for (auto const& [filter, gets] : ffmpeg::flow::follow(*option.value, lengths).steps)
+            if ((filter.name == "concat" || filter.name == "xfade") &&
+                std::ranges::count(gets, ffmpeg::flow::Length(0), &ffmpeg::flow::Stream::end) > 0)
+                return "a picture lasts for one moment only: write -loop 1 -t 3 before its -i, with the "
+                       "seconds that it "
+                       "is to be seen";
+    }
+    return std::nullopt;
+}
+
 } // namespace
 
 ProposedCommand fitted(ProposedCommand proposed, Film const& film, std::filesystem::path const& written_for) {
@@ -134,6 +150,7 @@ std::optional<std::string> refusal(ffmpeg::gate::PreparedCommand const& command,
     if (auto reason = starts_too_late(command, film)) return reason;
     if (auto reason = counts_film_twice(command)) return reason;
     if (auto reason = loses_turn(command, film)) return reason;
+    if (auto reason = joins_still_picture(command)) return reason;
     return ffmpeg::reversal_refusal(command, film, platform::memory_size());
 }
 

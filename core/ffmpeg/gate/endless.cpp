@@ -54,19 +54,28 @@ bool ends_by_frames(Options options, std::span<flow::Stream const> streams) {
 
 } // namespace
 
+std::vector<flow::Length> lengths_of(std::span<ExtraInput const> inputs) {
+    std::vector<flow::Length> lengths(1);
+    for (auto const& input : inputs) {
+        auto const* const file = std::get_if<InputFile>(&input.source);
+        bool const is_still = file && file->still_picture && input.options.empty();
+        lengths.push_back(endless_source(input) ? flow::Length(flow::never)
+                          : is_still            ? flow::Length(0)
+                                                : std::nullopt);
+    }
+    return lengths;
+}
+
 std::optional<std::string> endless_part(std::span<std::string const> output_options,
                                         std::span<ExtraInput const> inputs) {
     auto const options = pair_output_options(output_options);
     auto const end = reading::last_value(options, "-t");
     if (is_positive_time((end ? end : reading::last_value(options, "-to")).value_or(""))) return std::nullopt;
 
+    auto const lengths = lengths_of(inputs);
     std::optional<std::string> name;
-    std::vector<flow::Length> lengths(1); // nothing is known of the film
-    for (auto const& input : inputs) {
-        auto const source = endless_source(input);
-        lengths.push_back(source ? flow::Length(flow::never) : std::nullopt);
-        if (!name) name = source;
-    }
+    for (auto const& input : inputs)
+        if (!name) name = endless_source(input);
     for (auto const& option : options)
         if (reading::holds_graph(option) && !name)
             for (auto const& filter : graph::parse_filtergraph(*option.value))
@@ -77,7 +86,7 @@ std::optional<std::string> endless_part(std::span<std::string const> output_opti
     if (!has(options, "-map"))
         for (std::size_t at = 0; at < inputs.size(); ++at)
             for (auto& stream : streams)
-                if (lengths[at + 1] && !stream.made_in && holds(inputs[at], stream.kind))
+                if (lengths[at + 1] == flow::never && !stream.made_in && holds(inputs[at], stream.kind))
                     stream.end = flow::never;
 
     auto const is_any = [&](bool of_graph, bool goes_on) {

@@ -80,6 +80,14 @@ bool copies_only_sound(std::span<std::string const> input_options, reading::Stre
            (used.audio == Copied || used.other == Copied);
 }
 
+// Chapters stay at the film's moments. Where those have moved, or another film is seen, they are wrong, and a result that
+// is shorter would last until the last of them.
+bool moves_chapters(std::span<gate::WrittenOption const> options) {
+    auto const made = reading::made_streams(options);
+    return std::ranges::any_of(options, reading::changes_timing) ||
+           (!made.empty() && made.front().from != "0");
+}
+
 // Copying only the picture or only the sound out of a container that does not describe its streams makes
 // ffmpeg stop reading too early to know them; a second output that copies everything to nowhere keeps it
 // reading.
@@ -126,12 +134,9 @@ std::vector<std::string> harden_args(gate::PreparedCommand const& command,
     bool const begins_early = seek != command.input_options || copies_only_sound(command.input_options, used);
     if (begins_early && !reading::last_time(options, "-ss"))
         append(arguments, std::array<std::string, 2>{"-ss", "0"});
+    // In front of the command's own options, which may choose.
+    if (moves_chapters(options)) append(arguments, std::array<std::string, 2>{"-map_chapters", "-1"});
     append(arguments, command.output_options);
-    // Chapters would stay at the film's moments, and a shorter film would last until the last of them.
-    bool const keeps_chapters =
-        std::ranges::any_of(options, [](auto const& option) { return option.name == "-map_chapters"; }) ||
-        std::ranges::none_of(options, reading::changes_timing);
-    if (!keeps_chapters) append(arguments, std::array<std::string, 2>{"-map_chapters", "-1"});
     append_output(arguments, command, output);
 
     if (!wants_usable_map(command.input) || !needs_null_copy(used)) return arguments;

@@ -4,6 +4,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/allow/encoders.h"
+#include "core/ffmpeg/gate/file_names.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/run/arguments.h"
 
@@ -30,20 +31,22 @@ std::size_t count_of_inputs(Arguments arguments) {
     return 0;
 }
 
-// The film may be named as the first input, with a seek of its own or without. The gate takes no other option there.
+// The film may be named as the first input, with the part that is wanted of it or without.
 struct NamedFilm {
     std::size_t arguments = 0;
-    Duration start{};
+    reading::Stretch part{};
 };
 NamedFilm named_film(Arguments inputs, std::filesystem::path const& film) {
-    auto const names_it = [&](std::size_t at) {
-        return inputs.size() >= at + 2 && inputs[at] == "-i" &&
-               gate::names_loaded_video(film, inputs[at + 1]);
-    };
-    if (names_it(0)) return {2};
-    if (!names_it(2) || inputs[0] != "-ss") return {};
-    auto const start = reading::read_time(inputs[1]);
-    return start && !start->negative ? NamedFilm{4, start->size} : NamedFilm{};
+    constexpr std::string_view times[] = {"-ss", "-t", "-to"};
+    std::size_t at = 0;
+    while (at + 3 < inputs.size() && std::ranges::count(times, inputs[at]) > 0 &&
+           reading::read_time(inputs[at + 1]))
+        at += 2;
+    if (inputs.size() < at + 2 || inputs[at] != "-i" || !gate::names_loaded_video(film, inputs[at + 1]))
+        return {};
+    auto const options = gate::pair_output_options(inputs.first(at));
+    auto const start = reading::last_time(options, "-ss");
+    return start && start->negative ? NamedFilm() : NamedFilm{at + 2, reading::stretch(options)};
 }
 
 } // namespace
@@ -69,7 +72,7 @@ std::vector<ffmpeg::flow::Length> Command::lengths(ffmpeg::probe::MediaInfo cons
     std::vector lengths{ffmpeg::flow::length_of(read_of(film))};
     for (std::size_t at = 0; at + 1 < inputs.size(); ++at) {
         if (inputs[at] != "-i") continue;
-        bool const is_still = media::extensions::kind_of_extension(inputs[at + 1]) == media::MediaKind::Image;
+        bool const is_still = gate::is_image_extension(inputs[at + 1]);
         bool const has_options = at == 1 || (at > 1 && inputs[at - 2] != "-i"); // "-loop", "-framerate"
         lengths.push_back(is_still && !has_options ? ffmpeg::flow::Length(0) : std::nullopt);
     }
@@ -172,13 +175,23 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
     if (!split) return std::nullopt;
     auto const arguments = ffmpeg::run::strip_placeholders(*std::move(split)).arguments;
     auto const inputs = Arguments(arguments).first(count_of_inputs(arguments));
+    auto options = gate::pair_output_options(Arguments(arguments).subspan(inputs.size()));
     auto const named = named_film(inputs, film);
-    return Command{.read = {proposed.start + named.start, proposed.part},
-                   .standing = proposed.standing,
-                   .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(named.arguments), inputs.end()},
-                   .options = gate::pair_output_options(Arguments(arguments).subspan(inputs.size())),
-                   .output = proposed.output,
-                   .names_film = named.arguments > 0};
+    // Who reads one input more than are named there has counted the film by itself: it is opened once more.
+    bool const is_further =
+        reading::reads_input(options, static_cast<std::uint32_t>(std::ranges::count(inputs, "-i")));
+    auto const [own, part] = is_further ? NamedFilm() : named;
+    Command command{.read = {proposed.start + part.start, proposed.part},
+                    .standing = proposed.standing,
+                    .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(own), inputs.end()},
+                    .options = std::move(options),
+                    .output = proposed.output,
+                    .names_film = named.arguments > 0};
+    if (part.length && part.start.is_zero())
+        command.read.length = part.length;
+    else if (part.length)
+        command.options.insert(command.options.begin(), {"-t", format_hms_millis(*part.length)});
+    return command;
 }
 
 void write(Command const& command, std::filesystem::path const& film, ProposedCommand& proposed) {

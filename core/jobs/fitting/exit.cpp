@@ -1,9 +1,11 @@
+#include "core/base/text.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/assemble/text.h"
 #include "core/ffmpeg/picture_filters.h"
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace aiselkwin_core::jobs::fitting {
 
@@ -12,8 +14,9 @@ namespace reading = ffmpeg::reading;
 namespace {
 
 using ffmpeg::flow::Length;
+using ffmpeg::flow::Step;
 
-bool lies_on_film(ffmpeg::flow::Step const& step) {
+bool lies_on_film(Step const& step) {
     return step.filter.name == "overlay" && step.gets.size() == 2 && step.gets.front().from == "0";
 }
 
@@ -21,45 +24,59 @@ bool lies_on_film(ffmpeg::flow::Step const& step) {
 bool goes_on_behind_film(Command const& command, std::span<Length const> lengths) {
     return std::ranges::any_of(command.options, [&](auto const& option) {
         return reading::holds_graph(option) &&
-               std::ranges::any_of(ffmpeg::flow::follow(*option.value, lengths).steps, [](auto const& step) {
+               std::ranges::any_of(ffmpeg::flow::follow(*option.value, lengths).steps, [](Step const& step) {
                    return lies_on_film(step) && (!step.gets[1].end || step.gets[1].end > step.gets[0].end);
                });
     });
 }
 
-} // namespace
-
-void let_film_go_on(Command& command, Film const& film) {
-    auto const lengths = command.lengths(film);
-    for (auto& option : command.options) {
-        if (!reading::holds_graph(option)) continue;
-        for (auto const& step : ffmpeg::flow::follow(*option.value, lengths).steps) {
-            bool const has_still = std::ranges::count(step.gets, Length(0), &ffmpeg::flow::Stream::end) > 0;
-            for (auto const& parameter : step.filter.params)
-                if (parameter.key == "shortest" && parameter.value == "1" &&
-                    (has_still || (lengths.front() && lies_on_film(step))))
-                    (*option.value)[parameter.end - 1] = '0';
-        }
+// Without the parameters that end a film with what is seen or heard beside it: "overlay=9:9:shortest=1" leaves one
+// picture of it under a logo that doesn't loop, and "amix=duration=first" loses the last seconds of its sound where the
+// picture is encoded. Only the first is certain where nothing else can end the film.
+std::string without_ends(std::string text, std::span<Length const> lengths, bool film_has_end) {
+    auto const steps = ffmpeg::flow::follow(text, lengths).steps;
+    for (auto const& [filter, gets] : steps | std::views::reverse) { // so that the places before stay right
+        bool const has_still = std::ranges::count(gets, Length(0), &ffmpeg::flow::Stream::end) > 0;
+        bool const has_film = std::ranges::any_of(gets, &ffmpeg::flow::Stream::holds_film);
+        for (auto const& [value, key, start, end] : filter.params | std::views::reverse)
+            if (filter.name == "overlay" && key == "shortest" && (has_still || (film_has_end && has_film)))
+                text.replace(start, end - start, "shortest=0");
+            else if (filter.name == "amix" && key == "duration" && film_has_end && has_film)
+                text.replace(start, end - start, "duration=longest");
     }
+    return text;
 }
 
+} // namespace
+
 void end_as_asked(Command& command, Film const& film) {
-    auto const& options = command.options;
     auto const lengths = command.lengths(film);
-    bool const is_cut_off = std::ranges::count(options, "-shortest", &ffmpeg::gate::WrittenOption::name) > 0;
-    if (!command.read.length && !((is_cut_off || goes_on_behind_film(command, lengths)) && film.video_codec))
-        return;
-    auto const streams = reading::made_streams(options, lengths);
+    auto const streams = reading::made_streams(command.options, lengths);
     // A "-t" beside a part that is joined with another film is the part's own.
     if (command.read.length && !streams.empty() && streams.front().from.empty())
         return command.remove({"-t", "-to"});
-    if (streams.empty() || streams.front().from != "0" || !streams.front().end) return;
-    if (!command.read.length && streams.front().kind != ffmpeg::flow::Kind::Picture) return;
 
-    auto length = Duration::of_seconds(*streams.front().end).value_or(Duration::longest());
+    auto const own = std::ranges::find(streams, "0", &ffmpeg::flow::Stream::from);
+    // A song may get a picture, which stands for as long as it sounds.
+    bool const is_seen = own == streams.begin() && film.video_codec;
+    bool const ends_with_film = own != streams.end() && own->end &&
+                                (is_seen || !command.adds_any({media::MediaKind::Video})) &&
+                                (command.read.length || streams.front().kind == ffmpeg::flow::Kind::Picture);
+    bool is_cut_off =
+        std::ranges::count(command.options, "-shortest", &ffmpeg::gate::WrittenOption::name) > 0;
+    for (auto& option : command.options) {
+        if (!reading::holds_graph(option)) continue;
+        auto text = without_ends(*option.value, lengths, ends_with_film);
+        is_cut_off |= text != option.value;
+        option.value = std::move(text);
+    }
+    if (!ends_with_film || !(command.read.length || is_cut_off || goes_on_behind_film(command, lengths)))
+        return;
+
+    auto length = Duration::of_seconds(*own->end).value_or(Duration::longest());
     // Else the output's "-t" is the part's own.
-    if (!command.read.length) length = reading::stretch(options).within(length);
-    auto const asked = reading::last_time(options, "-t");
+    if (!command.read.length) length = reading::stretch(command.options).within(length);
+    auto const asked = reading::last_time(command.options, "-t");
     command.remove({"-shortest"});
     if (asked && asked->size.milliseconds() == length.milliseconds()) return;
     command.remove({"-t", "-to"});
@@ -69,17 +86,23 @@ void end_as_asked(Command& command, Film const& film) {
 void keep_rate(Command& command, Film const& film) {
     using ffmpeg::flow::Kind;
     auto const usual = ffmpeg::joining_rate(film);
-    std::string const chosen(reading::last_value(command.options, "-r").value_or(""));
-    if ((!usual && chosen.empty()) || !command.makes_film() || command.times_pictures()) return;
-    bool is_filtered = false;
+    auto const chosen = text::replace_all(reading::last_value(command.options, "-r").value_or(""), ":", "/");
+    if ((!usual && chosen.empty()) || !command.makes_film() || command.times_pictures() ||
+        command.video_encoder() == "copy")
+        return;
+    auto const streams = reading::made_streams(command.options);
+    bool needs_filter =
+        !chosen.empty() && std::ranges::any_of(streams, [](ffmpeg::flow::Stream const& stream) {
+            return stream.kind == Kind::Picture && !stream.made_in;
+        });
     for (auto& option : command.options) {
         bool const is_own = reading::holds_filters_of(Kind::Picture, option);
         if (!is_own && !reading::holds_complex_graph(option)) continue;
         option.value = ffmpeg::flow::with_rate(*option.value, ffmpeg::assemble::fps_text(usual), chosen);
-        is_filtered |= is_own;
+        if (is_own) needs_filter = false;
     }
-    bool const encodes = reading::used_streams(command.options).video == reading::Use::Encoded;
-    if (!chosen.empty() && !is_filtered && encodes) command.options.push_back({"-vf", "fps=" + chosen});
+    if (needs_filter) command.options.push_back({"-vf", "fps=" + chosen});
+    command.remove({"-r"});
 }
 
 } // namespace aiselkwin_core::jobs::fitting

@@ -1,5 +1,6 @@
 #include "core/base/extensions.h"
 #include "core/base/path_parts.h"
+#include "core/base/text.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/jobs/fitting/rules.h"
 
@@ -57,11 +58,17 @@ void hide_lead_in(Command& command, Film const&) {
 }
 
 void leave_cover_out(Command& command, Film const& film) {
-    if (!film.video_codec) return; // a song's own cover may be what is wanted
-    for (auto& [name, value] : command.options) {
+    if (!film.has_cover || !film.video_codec) return; // a song's own cover may be what is wanted
+    bool const is_cut = !command.stretch().start.is_zero();
+    for (std::size_t at = 0; at < command.options.size(); ++at) {
+        auto& [name, value] = command.options[at];
         auto const map = name == "-map" && value ? reading::read_map(*value) : std::nullopt;
-        if (map && map->input == 0 && map->type == "v" && !map->index && !map->removes)
-            (*value)[value->find('v')] = 'V';
+        if (!map || map->label || map->removes || map->input != 0 || map->index) continue;
+        if (map->type == "v") (*value)[value->find('v')] = 'V';
+        bool const is_left_out = std::ranges::count(command.options, "-0:v", &gate::WrittenOption::value) > 0;
+        if (!map->type.empty() || !is_cut || is_left_out) continue;
+        auto const behind = command.options.begin() + static_cast<std::ptrdiff_t>(at) + 1;
+        command.options.insert(behind, {{"-map", "-0:v"}, {"-map", "0:V"}});
     }
 }
 
@@ -94,6 +101,28 @@ void keep_sides_even(Command& command, Film const&) {
             if (is_side && side.value == "-1" && text[side.end - 1] == '1') text[side.end - 1] = '2';
         }
     });
+}
+
+void keep_apostrophes(Command& command, Film const&) {
+    constexpr std::string_view begins = "text=", quotes = "'\\", printed = "’";
+    auto const is_letter = [](char c) {
+        return text::is_ascii_letter(c) || static_cast<unsigned char>(c) >= 0x80;
+    };
+    for (auto& option : command.options) {
+        if (!reading::holds_graph(option)) continue;
+        auto& graph = *option.value;
+        auto start = graph.find(begins);
+        while (start != graph.npos) {
+            start = graph.find_first_of(quotes, start);
+            auto const end = std::min(graph.find_first_not_of(quotes, start), graph.size());
+            if (start == graph.npos || end == graph.size()) break;
+            bool const is_apostrophe = is_letter(graph[start - 1]) && is_letter(graph[end]) &&
+                                       graph.substr(start, end - start).contains('\'');
+            if (is_apostrophe) graph.replace(start, end - start, printed);
+            bool const ends_text = std::string_view(":,;[").contains(graph[end]) && graph[end - 1] == '\'';
+            start = is_apostrophe ? start + printed.size() : ends_text ? graph.find(begins, end) : end;
+        }
+    }
 }
 
 void write_ratios(Command& command, Film const&) {

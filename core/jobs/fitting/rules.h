@@ -34,12 +34,9 @@ void clean_added_sound(Command& command, Film const& film);
 
 // How it leaves them, in exit.cpp.
 
-// "overlay=10:10:shortest=1": a logo that doesn't loop would leave one picture of the film.
-void let_film_go_on(Command& command, Film const& film);
-
-// "-shortest" is meant for a song that is longer than the film: one that is shorter would cut the film off. Another
-// film in its corner may be longer, too. And a part that was cut out before its filters ends as they leave it: half as
-// long at twice the speed.
+// Whatever is seen or heard beside the film neither cuts it off nor goes on behind it, as a longer film in its corner
+// would: "-shortest" is meant for a song that is longer than the film. And a part that was cut out before its filters
+// ends as they leave it: half as long at twice the speed.
 void end_as_asked(Command& command, Film const& film);
 
 // Where the speed changes, or "-r" chooses a rate, ffmpeg drops and repeats pictures too late or too early: those of a
@@ -53,7 +50,8 @@ void keep_rate(Command& command, Film const& film);
 // every forum has "-avoid_negative_ts make_zero".
 void hide_lead_in(Command& command, Film const& film);
 
-// "-map 0:v" also takes the cover that a downloaded film carries, and ffmpeg ends the sound beside it at once.
+// "-map 0:v" also takes the cover that a downloaded film carries, and ffmpeg ends the sound beside it at once. In a cut,
+// whose beginning is long behind the cover's, all else would come later by as much.
 void leave_cover_out(Command& command, Film const& film);
 
 // ffmpeg takes one sound, and would leave the film's own in place of the song.
@@ -65,6 +63,10 @@ void make_playable(Command& command, Film const& film);
 
 // H.264 and H.265 refuse odd sides, and "scale=-1:480" gives them for one film or another.
 void keep_sides_even(Command& command, Film const& film);
+
+// "text='L'été'" and "text='it\'s'": ffmpeg takes the apostrophe for the end of the text, or the rest of the graph for
+// text. Between letters it becomes the one that printers use.
+void keep_apostrophes(Command& command, Film const& film);
 
 // Everybody writes "setsar=1:1" and "setdar=16:9", where ffmpeg reads a 16 and then another parameter.
 void write_ratios(Command& command, Film const& film);

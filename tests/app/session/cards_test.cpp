@@ -365,7 +365,7 @@ TEST_F(Card, OffersToEncodeALostPictureAnew) {
     EXPECT_EQ(settled(again), "Ready");
     EXPECT_EQ(
         card(again).command_line,
-        R"(ffmpeg -i film.mp4 -ss 1.9 -lavfi [0:a]afade=t=out:st=1.95[a] -map 0:V -map [a] "end-reencoded (1).mp4")");
+        R"(ffmpeg -i film.mp4 -ss 1.9 -lavfi [0:a]afade=t=out:st=1.95[a] -map 0:v -map [a] "end-reencoded (1).mp4")");
     EXPECT_EQ(run(again), R"(Done("end-reencoded (1).mp4"))");
     EXPECT_TRUE(until([&] { return card(again).in<card_phase::Done>()->facts.has_value(); }));
     EXPECT_FALSE(card(again).in<card_phase::Done>()->facts->picture_lost);

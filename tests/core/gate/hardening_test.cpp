@@ -110,6 +110,26 @@ TEST_F(Hardening, ReadsNothingThatTheOutputDrops) {
     }
 }
 
+// A film of ten minutes that is cut by a filter would last for ten minutes all the same.
+TEST_F(Hardening, LeavesOutChaptersThatHaveMoved) {
+    std::filesystem::copy_file(video, folder / "other.mp4");
+    file("song.mp3");
+    std::pair<char const*, std::string_view> const cases[] = {
+        {"-c copy", ""},
+        {"-ss 1 -t 1 -vf hflip", ""},
+        {"-i song.mp3 -map 0:v -map 1:a", ""},
+        {"-vf trim=start=1,setpts=PTS-STARTPTS -af atrim=start=1,asetpts=PTS-STARTPTS", "-1"},
+        {"-vf setpts=PTS/2 -af atempo=2", "-1"},
+        {"-vf setpts=PTS/2 -af atempo=2 -map_chapters 0", "0"},
+        {"-i other.mp4 -map 1:v -map 0:a", "-1"},
+    };
+    for (auto const& [written, chosen] : cases) {
+        auto const arguments = arguments_of(written);
+        auto const chosen_last = std::ranges::find(arguments.rbegin(), arguments.rend(), "-map_chapters");
+        EXPECT_EQ(chosen_last == arguments.rend() ? "" : chosen_last[-1], chosen) << written;
+    }
+}
+
 TEST_F(Hardening, KeepsFfmpegReadingWhenOneKindOfStreamIsCopied) {
     struct {
         char const* video;

@@ -40,21 +40,27 @@ TEST(Fitting, KeepsWhatIsWritten) {
         {"-sseof -10 -i film.mp4", "out.mp4"}, // is refused, rather than read beside the film
         // The film once more, as an input of its own.
         {"-i film.mp4 -i film.mp4 -an", "out.mp4", "-i film.mp4 -i film.mp4 -an"},
+        // Who reads a second input has counted the film by itself.
+        {"-i film.mp4 -lavfi [0:v][1:v]concat", "out.gif", "-i film.mp4 -i film.mp4 -lavfi [0:v][1:v]concat"},
+        {"-t 5 -i film.mp4 -lavfi [0:v][1:v]concat", "out.gif",
+         "-i film.mp4 -t 5 -i film.mp4 -lavfi [0:v][1:v]concat"},
+        {"-itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a -c copy", "out.mkv",
+         "-i film.mp4 -itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a -c copy"},
         {"-ss 3 -i film.mp4 -itsoffset 1 -i film.mp4 -an", "out.mp4",
          "-ss 00:00:03.000 -i film.mp4 -itsoffset 1 -i film.mp4 -an"},
     };
     expect_fitted(cases);
 }
 
-// Else "-t 5" would end an input that nobody takes anything from, and the whole film come out.
-TEST(Fitting, LeavesItToTheGateWhichInputIsMeant) {
-    aiselkwin_tests::TemporaryFolder const folder;
-    auto const film = folder.file("film.mp4");
-    for (std::string const written :
-         {"-t 5 -i film.mp4 -c copy", "-itsoffset -0.5 -i film.mp4 -map 0:v -map 1:a -c copy"})
-        EXPECT_EQ(
-            fitted({.action = {.arguments = written}, .output = "out.mp4"}, {.path = film}).action.arguments,
-            written);
+TEST(Fitting, ShowsATextWithItsApostrophes) {
+    Case const cases[] = {
+        {R"(-vf "drawtext=text='L'été':x=9")", "out.mp4", R"(-i film.mp4 -vf "drawtext=text='L’été':x=9")"},
+        {R"(-vf "drawtext=text='It\'s Tom'\\''s':x=9,hflip")", "out.mp4",
+         R"(-i film.mp4 -vf "drawtext=text='It’s Tom’s':x=9,hflip")"},
+        {R"(-vf "drawtext=text='a':enable='gt(t,1)'")", "out.mp4"},
+        {R"(-vf "subtitles=L'été.srt")", "out.mp4"},
+    };
+    expect_fitted(cases);
 }
 
 TEST(Fitting, ReadsACopiedCutFromItsStart) {
@@ -65,6 +71,9 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
         {"-i {input_file} -ss 10 -t 5 -to 20 -c copy", "cut.mp4",
          "-ss 00:00:10.000 -i film.mp4 -t 5 -c copy"},
         {"-ss 10 -i film.mp4 -ss 2 -t 5 -c copy", "cut.mp4", "-ss 00:00:12.000 -i film.mp4 -t 5 -c copy"},
+        {"-ss 10 -to 15 -i film.mp4 -c copy", "cut.mp4",
+         "-ss 00:00:10.000 -i film.mp4 -t 00:00:05.000 -c copy"},
+        {"-t 5 -i film.mp4 -c copy", "cut.mp4", "-t 00:00:05.000 -i film.mp4 -c copy -t 00:00:05.000"},
         // There is nothing to seek, yet ffmpeg would drop the pictures before the second key frame.
         {"-i music.mp3 -ss 00:00:00 -to 2 -c copy", "cut.mp4",
          "-i film.mp4 -i music.mp3 -t 00:00:02.000 -c copy"},
@@ -166,14 +175,14 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-i song.mp3 -shortest", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -t 00:00:12.000",
          film},
         {"-i song.mp3 -ss 2 -t 5 -map 0:v -map 1:a -c:v copy -shortest", "out.mp4",
-         "-ss 00:00:02.000 -i film.mp4 -i song.mp3 -t 5 -map 0:V -map 1:a -c:v copy", film},
+         "-ss 00:00:02.000 -i film.mp4 -i song.mp3 -t 5 -map 0:v -map 1:a -c:v copy", film},
         {"-i song.mp3 -lavfi [0:v]setpts=PTS/2[v] -map [v] -map 1:a -shortest", "out.mp4",
          "-i film.mp4 -i song.mp3 -lavfi [0:v]setpts=PTS/2[v] -map [v] -map 1:a -t 00:00:06.000", film},
         {"-i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -shortest", "out.mp4",
-         "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:V -map 1:a -t 00:00:05.000", film},
+         "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -t 00:00:05.000", film},
         {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
          "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:a]aformat=channel_layouts=2c[sound0];"
-         "[sound0][1:a]amix[a] -map 0:V -map [a] -t 00:00:12.000",
+         "[sound0][1:a]amix[a] -map 0:v -map [a] -t 00:00:12.000",
          film},
         // Nor does a longer film in its corner make it stand still.
         {"-i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a", "out.mp4",
@@ -185,7 +194,31 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-i film.mp4 -loop 1 -i logo.png -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a -t 00:00:12.000",
          film},
         {"-i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=1", "out.mp4",
-         "-i film.mp4 -i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=0", film},
+         "-i film.mp4 -i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=0 -t 00:00:12.000", film},
+        {"-i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=1",
+         "out.mp4",
+         "-i film.mp4 -i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=0",
+         {}},
+        {"-i song.mp3 -lavfi [1:a][0:a]amix=duration=first[a] -map 0:v -map [a]", "out.mp4",
+         "-i film.mp4 -i song.mp3 -lavfi [0:a]aformat=channel_layouts=2c[sound0];"
+         "[1:a][sound0]amix=duration=longest[a] -map 0:v -map [a] -t 00:00:12.000",
+         film},
+        // The cover of a downloaded film would end the song at once, and delay a cut.
+        {"-i song.mp3 -map 0:v -map 1:a",
+         "out.mp4",
+         "-i film.mp4 -i song.mp3 -map 0:V -map 1:a",
+         {.video_codec = "h264", .has_cover = true}},
+        {"-ss 4 -map 0 -c copy",
+         "out.mkv",
+         "-ss 00:00:04.000 -i film.mp4 -map 0 -map -0:v -map 0:V -c copy",
+         {.video_codec = "h264", .has_cover = true}},
+        // Under a picture a song lasts as long as it is: "-shortest" forgets what the encoder holds back.
+        {"-loop 1 -i cover.jpg -r 1 -shortest",
+         "out.mp4",
+         "-i film.mp4 -loop 1 -i cover.jpg -t 00:00:30.000 -vf fps=1",
+         {.duration = seconds(30), .audio_tracks = {{.index = 0}}}},
+        {"-loop 1 -i cover.jpg -map 1:v -map 0:a -shortest", "out.mp4",
+         "-i film.mp4 -loop 1 -i cover.jpg -map 1:v -map 0:a -t 00:00:12.000", film},
         // A narration may be longer than the film.
         {"-i song.mp3 -c copy", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -c copy", film},
         // As they are: other things than songs, and no picture of the film that ends.
@@ -194,7 +227,7 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-i song.mp3", "out.mp3", "", film},
         {"-i song.mp3 -map 0:a -map 1:a -shortest", "out.mkv", "", film},
         {"-i song.mp3 -map 0:v -map 1:a -shortest", "out.mp4", "", {.audio_tracks = {{.index = 0}}}},
-        {"-loop 1 -i cover.jpg -map 1:v -map 0:a -shortest", "out.mp4", "", film},
+        {"-i other.mp4 -map 1:v -map 0:a -shortest", "out.mp4", "", film},
     };
     expect_fitted(cases);
 }
@@ -301,8 +334,10 @@ TEST(Fitting, KeepsPicturesBesideTheirSoundAtAnotherSpeed) {
     Film const film{.frame_rate = 25};
     Case const cases[] = {
         {"-vf setpts=PTS/2", "out.mp4", "-i film.mp4 -vf setpts=PTS/2,fps=25", film},
-        {"-r 24", "out.mp4", "-i film.mp4 -r 24 -vf fps=24", film},
-        {"-vf setpts=PTS/2 -r 50", "out.mp4", "-i film.mp4 -vf setpts=PTS/2,fps=50 -r 50", film},
+        {"-r 24", "out.mp4", "-i film.mp4 -vf fps=24", film},
+        {"-vf setpts=PTS/2 -r 50", "out.mp4", "-i film.mp4 -vf setpts=PTS/2,fps=50", film},
+        {"-vf hflip -r 30000:1001", "out.mp4", "-i film.mp4 -vf hflip,fps=30000/1001", film},
+        {"-c copy -r 24", "out.mp4", "", film},
         {"-lavfi [0:v]setpts=PTS/2[v] -map [v]", "out.mp4",
          "-i film.mp4 -lavfi [0:v]setpts=PTS/2,fps=25[v] -map [v]", film},
         {"-vf minterpolate=fps=60,setpts=2*PTS", "out.mp4",
@@ -333,7 +368,7 @@ TEST(Fitting, BeginsAndEndsWithThePictureThatStandsThere) {
     Case const cases[] = {
         {"-ss 6 -t 12", "part.mp4", "-i film.mp4 -ss 6 -t 12 -vf fps=source_fps", screen},
         {"-ss 6 -i film.mp4 -t 12 -r 10", "part.mp4",
-         "-ss 00:00:06.000 -i film.mp4 -t 12 -r 10 -vf fps=60:start_time=0,fps=10", slides},
+         "-ss 00:00:06.000 -i film.mp4 -t 12 -vf fps=60:start_time=0,fps=10", slides},
         {"-ss 6 -t 12 -vf reverse -af areverse", "part.mp4",
          "-ss 00:00:06.000 -t 00:00:12.000 -i film.mp4 -t 12 -vf "
          "fps=source_fps:start_time=0,tpad=stop_mode=clone:stop_duration=12,trim=end=12,reverse "
@@ -375,6 +410,22 @@ TEST(Fitting, RefusesAFilmThatIsCountedTwice) {
             .extra_inputs = {{.source = InputFile{"/frog.mp4"}}, {.source = InputFile{"/film.mp4"}}},
             .output_options = ffmpeg::run::split_arguments(written).value()};
         EXPECT_EQ(refusal(command, {}).has_value(), refused) << written;
+    }
+}
+
+TEST(Fitting, RefusesToJoinAPictureThatLastsForOneMoment) {
+    ffmpeg::gate::ExtraInput const card{.source = ffmpeg::gate::InputFile{"/card.png", true}};
+    auto looped = card;
+    looped.options = {"-loop", "1", "-t", "3"};
+    for (std::string const written :
+         {"-lavfi [1:v]scale=640:-2[t];[t][0:v]concat", "-lavfi [0:v][1:v]xfade"}) {
+        ffmpeg::gate::PreparedCommand command{.input = "/film.mp4",
+                                              .extra_inputs = {card},
+                                              .output_options =
+                                                  ffmpeg::run::split_arguments(written).value()};
+        EXPECT_TRUE(refusal(command, {}).value_or("").contains("-loop 1 -t 3")) << written;
+        command.extra_inputs = {looped};
+        EXPECT_EQ(refusal(command, {}), std::nullopt) << written;
     }
 }
 
