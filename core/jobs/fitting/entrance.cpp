@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <fmt/ranges.h>
+#include <map>
 
 namespace aiselkwin_core::jobs::fitting {
 
@@ -95,6 +96,34 @@ void clean_added_sound(Command& command, Film const&) {
                     ffmpeg::flow::with_first(*option.value, Kind::Sound, ffmpeg::filling_pauses, number);
         is_late = false;
         ++number;
+    }
+}
+
+void open_for_each_turn(Command& command, Film const& film) {
+    auto const lengths = command.lengths(film);
+    auto const is_whole = [&](ffmpeg::flow::Stream const& stream) {
+        return stream.kind == Kind::Picture && stream.from == "0" && stream.begin == 0 &&
+               stream.end == lengths.front();
+    };
+    for (auto& option : command.options) {
+        if (!reading::holds_complex_graph(option)) continue;
+        auto const steps = ffmpeg::flow::follow(*option.value, lengths).steps;
+        if (std::ranges::none_of(steps, [&](auto const& step) {
+                return step.filter.name == "concat" && std::ranges::count_if(step.gets, is_whole) > 1;
+            }))
+            continue;
+        constexpr std::string_view own = "[0:";
+        auto& text = *option.value;
+        auto const opened = std::ranges::count(command.inputs, "-i");
+        std::map<std::string, std::ptrdiff_t> turns; // by their labels
+        for (auto at = text.find(own); at != text.npos; at = text.find(own, at + 1)) {
+            auto const turn = turns[text.substr(at, text.find(']', at) - at)]++;
+            if (turn == 0) continue;
+            text.replace(at, own.size(), fmt::format("[{}:", opened + turn));
+            if (std::ranges::count(command.inputs, "-i") < opened + turn)
+                command.inputs.insert(command.inputs.end(), {"-i", film.path.filename().native()});
+        }
+        command.names_film = true;
     }
 }
 

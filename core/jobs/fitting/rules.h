@@ -32,6 +32,10 @@ void clean_sound(Command& command, Film const& film);
 // The same for a song that is to begin later, by "-itsoffset 3".
 void clean_added_sound(Command& command, Film const& film);
 
+// "[0:v][0:a][0:v][0:a]concat": until the film has ended for the first time, ffmpeg would keep it for the second, unpacked
+// in memory. It is opened once for each.
+void open_for_each_turn(Command& command, Film const& film);
+
 // How it leaves them, in exit.cpp.
 
 // Whatever is seen or heard beside the film neither cuts it off nor goes on behind it, as a longer film in its corner

@@ -52,6 +52,18 @@ TEST(Fitting, KeepsWhatIsWritten) {
     expect_fitted(cases);
 }
 
+TEST(Fitting, OpensTheFilmForEachOfItsTurns) {
+    Film const film{.duration = seconds(12), .video_codec = "h264"};
+    Case const cases[] = {
+        {"-i b.mp4 -lavfi [0:v][0:a][1:v][1:a][0:v][0:a]concat=n=3:a=1", "out.gif",
+         "-i film.mp4 -i b.mp4 -i film.mp4 -lavfi [0:v][0:a][1:v][1:a][2:v][2:a]concat=n=3:a=1", film},
+        // As they are: what is read side by side, or one passage behind the other.
+        {"-lavfi [0:v]scale=9:9[b];[0:v][b]overlay", "out.gif", "", film},
+        {"-lavfi [0:v]trim=end=2[a];[0:v]trim=start=5[b];[a][b]concat", "out.gif", "", film},
+    };
+    expect_fitted(cases);
+}
+
 TEST(Fitting, ShowsATextWithItsApostrophes) {
     Case const cases[] = {
         {R"(-vf "drawtext=text='L'été':x=9")", "out.mp4", R"(-i film.mp4 -vf "drawtext=text='L’été':x=9")"},
