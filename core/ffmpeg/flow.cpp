@@ -184,6 +184,24 @@ Streams passed_on(Streams streams, FilterNode const& filter) {
     return streams;
 }
 
+// Has a filter read some of its streams through others: "[a][b]xfade" becomes "[a][faded0]xfade", and what is given has
+// to stand in front of the graph: "[b]fps=25[faded0];".
+template <class IsWanted>
+std::string read_through(std::string& text, FilterNode const& filter, std::string_view filters,
+                         std::string_view inner_name, std::size_t& number, IsWanted const& is_wanted) {
+    std::string readers, labels;
+    for (std::size_t at = 0; at < filter.input_labels.size(); ++at) {
+        auto const& label = filter.input_labels[at];
+        auto const inner = is_wanted(at) ? fmt::format("{}{}", inner_name, number++) : label;
+        if (inner != label) readers += fmt::format("[{}]{}[{}];", label, filters, inner);
+        labels += fmt::format("[{}]", inner);
+    }
+    if (readers.empty()) return readers;
+    auto const begin = text.rfind(';', filter.start) + 1; // also where there is none
+    text.replace(begin, filter.start - begin, labels);
+    return readers;
+}
+
 } // namespace
 
 Kind kind_of(FilterNode const& filter) {
@@ -288,24 +306,27 @@ std::string with_first(std::string text, Kind kind, std::string_view filters, st
         bool const is_only_one = labels.empty()
                                      ? source == 0 && &filter == &graph.front() && kind_of(filter) == kind
                                      : labels.size() == 1 && reads_film(filter, labels[0]);
-        if (is_only_one) {
+        if (is_only_one)
             text.insert(filter.start, fmt::format("{},", filters));
-            continue;
-        }
-        if (std::ranges::none_of(labels, [&](auto const& label) { return reads_film(filter, label); }))
-            continue;
-        std::string renamed;
-        for (auto const& label : labels) {
-            if (!reads_film(filter, label)) {
-                renamed += fmt::format("[{}]", label);
-                continue;
-            }
-            auto const inner = fmt::format("[{}{}]", inner_name, number++);
-            readers += fmt::format("[{}]{}{};", label, filters, inner);
-            renamed += inner;
-        }
-        auto const begin = text.rfind(';', filter.start) + 1; // also where there is none
-        text.replace(begin, filter.start - begin, renamed);
+        else
+            readers += read_through(text, filter, filters, inner_name, number,
+                                    [&](std::size_t at) { return reads_film(filter, labels[at]); });
+    }
+    return readers + text;
+}
+
+std::string with_equal_rates(std::string text, std::string_view usual) {
+    std::string readers;
+    std::size_t number = 0;
+    for (auto const& [filter, gets] : follow(text).steps | std::views::reverse) {
+        if (filter.name != "xfade") continue;
+        auto const has_rate = [](Stream const& stream) {
+            return stream.keeps_rate && stream.rate.starts_with("fps=");
+        };
+        auto const chosen = std::ranges::find_if(gets, has_rate);
+        auto const rate = chosen == gets.end() ? fmt::format("fps={}", usual) : chosen->rate;
+        readers += read_through(text, filter, rate, "faded", number,
+                                [&](std::size_t at) { return !has_rate(gets[at]) || gets[at].rate != rate; });
     }
     return readers + text;
 }

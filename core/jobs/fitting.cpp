@@ -19,7 +19,7 @@ namespace {
 
 // In this order: where the film is sought settles which times the filters see, and what they are given.
 void apply_rules(Command& command, Film const& film) {
-    keep_apostrophes(command, film);
+    show_texts_as_written(command, film);
     take_part_from_picture(command);
     settle_part(command, film);
     hide_lead_in(command, film);
@@ -34,6 +34,7 @@ void apply_rules(Command& command, Film const& film) {
     clean_sound(command, film);
     clean_added_sound(command, film);
     keep_rate(command, film);
+    mix_beside_picture(command, film);
     open_for_each_turn(command, film);
 }
 

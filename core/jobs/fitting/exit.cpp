@@ -5,6 +5,7 @@
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <ranges>
 
 namespace aiselkwin_core::jobs::fitting {
@@ -30,19 +31,17 @@ bool goes_on_behind_film(Command const& command, std::span<Length const> lengths
     });
 }
 
-// Without the parameters that end a film with what is seen or heard beside it: "overlay=9:9:shortest=1" leaves one
-// picture of it under a logo that doesn't loop, and "amix=duration=first" loses the last seconds of its sound where the
-// picture is encoded. Only the first is certain where nothing else can end the film.
+// "overlay=9:9:shortest=1" ends a film with what lies on it: under a logo that doesn't loop one picture would be left.
+// Only that is certain where nothing else can end the film.
 std::string without_ends(std::string text, std::span<Length const> lengths, bool film_has_end) {
     auto const steps = ffmpeg::flow::follow(text, lengths).steps;
     for (auto const& [filter, gets] : steps | std::views::reverse) { // so that the places before stay right
         bool const has_still = std::ranges::count(gets, Length(0), &ffmpeg::flow::Stream::end) > 0;
         bool const has_film = std::ranges::any_of(gets, &ffmpeg::flow::Stream::holds_film);
+        if (filter.name != "overlay" || !(has_still || (film_has_end && has_film))) continue;
         for (auto const& [value, key, start, end] : filter.params | std::views::reverse)
-            if (filter.name == "overlay" && key == "shortest" && (has_still || (film_has_end && has_film)))
+            if (key == "shortest" || (key == "eof_action" && value == "endall"))
                 text.replace(start, end - start, "shortest=0");
-            else if (filter.name == "amix" && key == "duration" && film_has_end && has_film)
-                text.replace(start, end - start, "duration=longest");
     }
     return text;
 }
@@ -95,14 +94,45 @@ void keep_rate(Command& command, Film const& film) {
         !chosen.empty() && std::ranges::any_of(streams, [](ffmpeg::flow::Stream const& stream) {
             return stream.kind == Kind::Picture && !stream.made_in;
         });
+    auto const rate = ffmpeg::assemble::fps_text(usual);
     for (auto& option : command.options) {
         bool const is_own = reading::holds_filters_of(Kind::Picture, option);
         if (!is_own && !reading::holds_complex_graph(option)) continue;
-        option.value = ffmpeg::flow::with_rate(*option.value, ffmpeg::assemble::fps_text(usual), chosen);
+        option.value =
+            ffmpeg::flow::with_rate(ffmpeg::flow::with_equal_rates(*option.value, rate), rate, chosen);
         if (is_own) needs_filter = false;
     }
     if (needs_filter) command.options.push_back({"-vf", "fps=" + chosen});
     command.remove({"-r"});
+}
+
+void mix_beside_picture(Command& command, Film const& film) {
+    auto& options = command.options;
+    auto const count = [&](auto const& is_wanted) { return std::ranges::count_if(options, is_wanted); };
+    auto const is_graph = [](auto const& option) { return reading::holds_complex_graph(option); };
+    auto const is_own = [](auto const& option) {
+        return reading::holds_filters_of(ffmpeg::flow::Kind::Picture, option);
+    };
+    auto const is_map = [](auto const& option) { return option.name == "-map"; };
+    auto const maps_picture = [](auto const& option) {
+        auto const map =
+            option.name == "-map" && option.value ? reading::read_map(*option.value) : std::nullopt;
+        return map && !map->label && !map->removes && map->input == 0 && text::ascii_lower(map->type) == "v";
+    };
+    bool const ends_shortest = count([](auto const& option) { return option.name == "-shortest"; }) > 0;
+    if (reading::used_streams(options).video != reading::Use::Encoded || !film.video_codec ||
+        !command.makes_film() || !command.uses({"amix"}) || ends_shortest || count(is_graph) != 1 ||
+        count(is_own) > 1 || (count(is_map) > 0 && count(maps_picture) != 1))
+        return;
+    auto const own = std::ranges::find_if(options, is_own);
+    std::string const filters = own == options.end() ? "null" : *own->value;
+    if (filters.contains(';')) return;
+    auto const map = std::ranges::find_if(options, maps_picture);
+    std::string const label = map == options.end() ? "" : "[picture]";
+    if (map != options.end()) map->value = label;
+    auto const graph = std::ranges::find_if(options, is_graph);
+    graph->value = fmt::format("[0:v]{}{};{}", filters, label, *graph->value);
+    std::erase_if(options, is_own);
 }
 
 } // namespace aiselkwin_core::jobs::fitting

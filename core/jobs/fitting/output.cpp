@@ -1,6 +1,5 @@
 #include "core/base/extensions.h"
 #include "core/base/path_parts.h"
-#include "core/base/text.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/jobs/fitting/rules.h"
 
@@ -101,28 +100,6 @@ void keep_sides_even(Command& command, Film const&) {
             if (is_side && side.value == "-1" && text[side.end - 1] == '1') text[side.end - 1] = '2';
         }
     });
-}
-
-void keep_apostrophes(Command& command, Film const&) {
-    constexpr std::string_view begins = "text=", quotes = "'\\", printed = "’";
-    auto const is_letter = [](char c) {
-        return text::is_ascii_letter(c) || static_cast<unsigned char>(c) >= 0x80;
-    };
-    for (auto& option : command.options) {
-        if (!reading::holds_graph(option)) continue;
-        auto& graph = *option.value;
-        auto start = graph.find(begins);
-        while (start != graph.npos) {
-            start = graph.find_first_of(quotes, start);
-            auto const end = std::min(graph.find_first_not_of(quotes, start), graph.size());
-            if (start == graph.npos || end == graph.size()) break;
-            bool const is_apostrophe = is_letter(graph[start - 1]) && is_letter(graph[end]) &&
-                                       graph.substr(start, end - start).contains('\'');
-            if (is_apostrophe) graph.replace(start, end - start, printed);
-            bool const ends_text = std::string_view(":,;[").contains(graph[end]) && graph[end - 1] == '\'';
-            start = is_apostrophe ? start + printed.size() : ends_text ? graph.find(begins, end) : end;
-        }
-    }
 }
 
 void write_ratios(Command& command, Film const&) {

@@ -19,6 +19,9 @@ void take_part_from_picture(Command& command);
 // the output seeks, that is the next one, which a short cut never reaches; where the film is sought, the one before.
 void settle_part(Command& command, Film const& film);
 
+// "text='L'été, 5:30, 50%'" would lose its signs, or hide what follows, in texts.cpp.
+void show_texts_as_written(Command& command, Film const& film);
+
 // How the film enters the command's filters, in entrance.cpp.
 
 // Half pictures would keep their comb lines for good, one that stands where a part begins would be missing, and go on
@@ -48,6 +51,10 @@ void end_as_asked(Command& command, Film const& film);
 // second.
 void keep_rate(Command& command, Film const& film);
 
+// Encoders hold two seconds of pictures back. ffmpeg reads the film on meanwhile, and when its sound ends, "amix" drops as
+// much that waits for a song. Where both come out of one graph it doesn't.
+void mix_beside_picture(Command& command, Film const& film);
+
 // What the new file holds, in output.cpp.
 
 // MP4 and its kin hide what a copied cut needs from before its beginning, and a shift of its times shows all of it:
@@ -67,10 +74,6 @@ void make_playable(Command& command, Film const& film);
 
 // H.264 and H.265 refuse odd sides, and "scale=-1:480" gives them for one film or another.
 void keep_sides_even(Command& command, Film const& film);
-
-// "text='L'été'" and "text='it\'s'": ffmpeg takes the apostrophe for the end of the text, or the rest of the graph for
-// text. Between letters it becomes the one that printers use.
-void keep_apostrophes(Command& command, Film const& film);
 
 // Everybody writes "setsar=1:1" and "setdar=16:9", where ffmpeg reads a 16 and then another parameter.
 void write_ratios(Command& command, Film const& film);

@@ -64,12 +64,13 @@ TEST(Fitting, OpensTheFilmForEachOfItsTurns) {
     expect_fitted(cases);
 }
 
-TEST(Fitting, ShowsATextWithItsApostrophes) {
+TEST(Fitting, ShowsTextsAsTheyAreWritten) {
     Case const cases[] = {
-        {R"(-vf "drawtext=text='L'été':x=9")", "out.mp4", R"(-i film.mp4 -vf "drawtext=text='L’été':x=9")"},
-        {R"(-vf "drawtext=text='It\'s Tom'\\''s':x=9,hflip")", "out.mp4",
-         R"(-i film.mp4 -vf "drawtext=text='It’s Tom’s':x=9,hflip")"},
-        {R"(-vf "drawtext=text='a':enable='gt(t,1)'")", "out.mp4"},
+        {R"(-vf "drawtext=text='L'été: 50% à 5\:30':x=9")", "out.mp4",
+         R"(-i film.mp4 -vf "drawtext=text='L’été\: 50\\% à 5\:30':x=9")"},
+        {R"(-vf "drawtext=text='It\'s\nTom'\\''s':x=9,hflip")", "out.mp4",
+         R"(-i film.mp4 -vf "drawtext=text='It’s%{gmtime\:%n}Tom’s':x=9,hflip")"},
+        {R"(-vf "drawtext=text='%{pts\:hms}':enable='gt(t,1)'")", "out.mp4"},
         {R"(-vf "subtitles=L'été.srt")", "out.mp4"},
     };
     expect_fitted(cases);
@@ -193,8 +194,8 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -shortest", "out.mp4",
          "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -t 00:00:05.000", film},
         {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
-         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:a]aformat=channel_layouts=2c[sound0];"
-         "[sound0][1:a]amix[a] -map 0:v -map [a] -t 00:00:12.000",
+         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:v]null[picture];[0:a]aformat=channel_layouts=2c"
+         "[sound0];[sound0][1:a]amix[a] -map [picture] -map [a] -t 00:00:12.000",
          film},
         // Nor does a longer film in its corner make it stand still.
         {"-i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a", "out.mp4",
@@ -212,8 +213,8 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-i film.mp4 -i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=0",
          {}},
         {"-i song.mp3 -lavfi [1:a][0:a]amix=duration=first[a] -map 0:v -map [a]", "out.mp4",
-         "-i film.mp4 -i song.mp3 -lavfi [0:a]aformat=channel_layouts=2c[sound0];"
-         "[1:a][sound0]amix=duration=longest[a] -map 0:v -map [a] -t 00:00:12.000",
+         "-i film.mp4 -i song.mp3 -lavfi [0:v]null[picture];[0:a]aformat=channel_layouts=2c[sound0];"
+         "[1:a][sound0]amix=duration=first[a] -map [picture] -map [a]",
          film},
         // The cover of a downloaded film would end the song at once, and delay a cut.
         {"-i song.mp3 -map 0:v -map 1:a",
@@ -352,6 +353,10 @@ TEST(Fitting, KeepsPicturesBesideTheirSoundAtAnotherSpeed) {
         {"-c copy -r 24", "out.mp4", "", film},
         {"-lavfi [0:v]setpts=PTS/2[v] -map [v]", "out.mp4",
          "-i film.mp4 -lavfi [0:v]setpts=PTS/2,fps=25[v] -map [v]", film},
+        {"-i b.mp4 -lavfi [0:v]hflip[h];[h][1:v]xfade=offset=7[v] -map [v]", "out.mp4",
+         "-i film.mp4 -i b.mp4 -lavfi [h]fps=25[faded0];[1:v]fps=25[faded1];[0:v]hflip[h];"
+         "[faded0][faded1]xfade=offset=7[v] -map [v] -pix_fmt yuv420p",
+         film},
         {"-vf minterpolate=fps=60,setpts=2*PTS", "out.mp4",
          "-i film.mp4 -vf minterpolate=fps=60,setpts=2*PTS,fps=60", film},
         {"-i b.mp4 -lavfi [0:v][0:a][1:v][1:a]concat=a=1[v][a] -map [v] -map [a]", "out.mp4",
