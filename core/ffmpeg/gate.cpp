@@ -1,5 +1,6 @@
 #include "core/ffmpeg/gate.h"
 
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/allow/options.h"
@@ -161,6 +162,12 @@ private:
         if (pending.size() > 1 || pending[0].name != "-ss") {
             auto const other =
                 std::ranges::find_if(pending, [](auto const& option) { return option.name != "-ss"; });
+            if (pending[0].name == "-stream_loop")
+                return refuse(
+                    RefusedKind::Option, "-stream_loop",
+                    fmt::format("only a further input can repeat, so open the video once more: -i \"{0}\" "
+                                "-stream_loop 2 -i \"{0}\" -map 1 -c copy",
+                                path_parts::display(video_.filename())));
             return refuse(
                 RefusedKind::Option, shown_name((other == pending.end() ? pending.back() : *other).name),
                 "the loaded video takes one input option, -ss <time>, right before its -i (a fast seek); "

@@ -21,6 +21,7 @@ namespace {
 void apply_rules(Command& command, Film const& film) {
     show_texts_as_written(command, film);
     take_part_from_picture(command);
+    begin_at_once(command);
     settle_part(command, film);
     hide_lead_in(command, film);
     leave_cover_out(command, film);

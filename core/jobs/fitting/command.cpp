@@ -46,7 +46,8 @@ NamedFilm named_film(Arguments inputs, std::filesystem::path const& film) {
         return {};
     auto const options = gate::pair_output_options(inputs.first(at));
     auto const start = reading::last_time(options, "-ss");
-    return start && start->negative ? NamedFilm() : NamedFilm{at + 2, reading::stretch(options)};
+    auto const part = reading::stretch(options);
+    return (start && start->negative) || part.length == Duration() ? NamedFilm() : NamedFilm{at + 2, part};
 }
 
 } // namespace

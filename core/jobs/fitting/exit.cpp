@@ -32,7 +32,7 @@ bool goes_on_behind_film(Command const& command, std::span<Length const> lengths
 }
 
 // "overlay=9:9:shortest=1" ends a film with what lies on it: under a logo that doesn't loop one picture would be left.
-// Only that is certain where nothing else can end the film.
+// Only that is certain where nothing else ends the film there.
 std::string without_ends(std::string text, std::span<Length const> lengths, bool film_has_end) {
     auto const steps = ffmpeg::flow::follow(text, lengths).steps;
     for (auto const& [filter, gets] : steps | std::views::reverse) { // so that the places before stay right
@@ -58,14 +58,15 @@ void end_as_asked(Command& command, Film const& film) {
     auto const own = std::ranges::find(streams, "0", &ffmpeg::flow::Stream::from);
     // A song may get a picture, which stands for as long as it sounds.
     bool const is_seen = own == streams.begin() && film.video_codec;
-    bool const ends_with_film = own != streams.end() && own->end &&
+    bool const ends_with_film = own != streams.end() && own->end && !own->goes_on() &&
                                 (is_seen || !command.adds_any({media::MediaKind::Video})) &&
                                 (command.read.length || streams.front().kind == ffmpeg::flow::Kind::Picture);
     bool is_cut_off =
         std::ranges::count(command.options, "-shortest", &ffmpeg::gate::WrittenOption::name) > 0;
+    bool const is_followed = command.uses({"concat", "xfade"}); // by something that would have to wait
     for (auto& option : command.options) {
         if (!reading::holds_graph(option)) continue;
-        auto text = without_ends(*option.value, lengths, ends_with_film);
+        auto text = without_ends(*option.value, lengths, ends_with_film && !is_followed);
         is_cut_off |= text != option.value;
         option.value = std::move(text);
     }

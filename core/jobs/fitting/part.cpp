@@ -3,6 +3,7 @@
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace aiselkwin_core::jobs::fitting {
 
@@ -45,6 +46,26 @@ void take_part_from_picture(Command& command) {
     for (auto at = count; at > 0; at -= 2)
         command.options.insert(command.options.begin(), {inputs[at - 2], inputs[at - 1]});
     inputs.erase(inputs.begin(), name);
+}
+
+void begin_at_once(Command& command) {
+    for (auto& option : command.options) {
+        if (!reading::holds_graph(option)) continue;
+        auto const graph = ffmpeg::graph::parse_filtergraph(*option.value);
+        bool is_moved = false; // by what stands behind, in the same chain
+        std::size_t end = 0;
+        for (auto const& filter : graph | std::views::reverse) { // so that the places before stay right
+            if (filter.ends_chain) {
+                is_moved = false;
+                end = filter.end;
+            }
+            bool const is_trim = filter.name == "trim" || filter.name == "atrim";
+            if (is_trim && !is_moved && !ffmpeg::graph::value_of(filter, "start").empty())
+                option.value->insert(end, filter.name == "trim" ? ",setpts=PTS-STARTPTS"
+                                                                : ",asetpts=PTS-STARTPTS");
+            is_moved |= is_trim || filter.name == "setpts" || filter.name == "asetpts";
+        }
+    }
 }
 
 void settle_part(Command& command, Film const& film) {

@@ -14,6 +14,9 @@ using Film = ffmpeg::probe::MediaInfo;
 // "-ss 2 -t 7 -i logo.png": a picture has no part to choose. It is the film's, whose own "-i" is left out.
 void take_part_from_picture(Command& command);
 
+// "trim=start=2:end=6" lets the times stand, and the result would begin with two seconds of one picture.
+void begin_at_once(Command& command);
+
 // Has ffmpeg seek where the filters' times are those that were meant, and cuts the part out before filters that must
 // not see more: "-ss 60 -t 3 -vf reverse" would play three other seconds. A copied picture begins at a key frame: where
 // the output seeks, that is the next one, which a short cut never reaches; where the film is sought, the one before.

@@ -59,7 +59,8 @@ TEST(Fitting, OpensTheFilmForEachOfItsTurns) {
          "-i film.mp4 -i b.mp4 -i film.mp4 -lavfi [0:v][0:a][1:v][1:a][2:v][2:a]concat=n=3:a=1", film},
         // As they are: what is read side by side, or one passage behind the other.
         {"-lavfi [0:v]scale=9:9[b];[0:v][b]overlay", "out.gif", "", film},
-        {"-lavfi [0:v]trim=end=2[a];[0:v]trim=start=5[b];[a][b]concat", "out.gif", "", film},
+        {"-lavfi [0:v]trim=end=2[a];[0:v]trim=start=5,setpts=PTS-STARTPTS[b];[a][b]concat", "out.gif", "",
+         film},
     };
     expect_fitted(cases);
 }
@@ -86,6 +87,9 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
         {"-ss 10 -i film.mp4 -ss 2 -t 5 -c copy", "cut.mp4", "-ss 00:00:12.000 -i film.mp4 -t 5 -c copy"},
         {"-ss 10 -to 15 -i film.mp4 -c copy", "cut.mp4",
          "-ss 00:00:10.000 -i film.mp4 -t 00:00:05.000 -c copy"},
+        {"-vf trim=start=2:end=6,fade=t=out:st=5 -af atrim=start=2:end=6", "cut.mp4",
+         "-i film.mp4 -vf trim=start=2:end=6,fade=t=out:st=5,setpts=PTS-STARTPTS "
+         "-af atrim=start=2:end=6,asetpts=PTS-STARTPTS"},
         {"-t 5 -i film.mp4 -c copy", "cut.mp4", "-t 00:00:05.000 -i film.mp4 -c copy -t 00:00:05.000"},
         // There is nothing to seek, yet ffmpeg would drop the pictures before the second key frame.
         {"-i music.mp3 -ss 00:00:00 -to 2 -c copy", "cut.mp4",
@@ -232,6 +236,15 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          {.duration = seconds(30), .audio_tracks = {{.index = 0}}}},
         {"-loop 1 -i cover.jpg -map 1:v -map 0:a -shortest", "out.mp4",
          "-i film.mp4 -loop 1 -i cover.jpg -map 1:v -map 0:a -t 00:00:12.000", film},
+        // Nor does a passage with a logo, when something follows it.
+        {"-loop 1 -i logo.png -lavfi "
+         "[0:v]split[a][b];[a]trim=end=4[c];[c][1:v]overlay=shortest=1[d];[d][b]concat",
+         "out.gif",
+         "-i film.mp4 -loop 1 -i logo.png -lavfi "
+         "[0:v]split[a][b];[a]trim=end=4[c];[c][1:v]overlay=shortest=1[d];[d][b]concat -t 00:00:16.000",
+         film},
+        // A film that repeats ends with its song.
+        {"-i song.mp3 -vf loop=-1:250 -map 0:v -map 1:a -shortest", "out.mp4", "", film},
         // A narration may be longer than the film.
         {"-i song.mp3 -c copy", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -c copy", film},
         // As they are: other things than songs, and no picture of the film that ends.
