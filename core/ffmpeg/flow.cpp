@@ -315,6 +315,25 @@ std::string with_first(std::string text, Kind kind, std::string_view filters, st
     return readers + text;
 }
 
+std::string with_channels(std::string text, std::uint64_t count) {
+    std::string readers;
+    std::size_t number = 0;
+    auto const steps = follow(text).steps;
+    for (auto const& [filter, gets] : steps | std::views::reverse) {
+        if (!is_one_of(filter.name, {"amix", "concat", "acrossfade"}) ||
+            std::ranges::all_of(gets, &Stream::holds_film))
+            continue;
+        auto const first = std::ranges::find(gets, Kind::Sound, &Stream::kind);
+        if (first == gets.end()) continue;
+        bool const is_known =
+            first->made_in ? steps[*first->made_in].filter.name == "aformat" : first->from == "0";
+        if (!is_known)
+            readers += read_through(text, filter, fmt::format("aformat=channel_layouts={}c", count), "mixed",
+                                    number, [&](std::size_t at) { return &gets[at] == &*first; });
+    }
+    return readers + text;
+}
+
 std::string with_equal_rates(std::string text, std::string_view usual) {
     std::string readers;
     std::size_t number = 0;

@@ -71,6 +71,9 @@ std::string with_first(std::string graph, Kind kind, std::string_view filters, s
 // "concat=a=1[made0][a];[made0]fps=25[v]". The last rate that a filter made goes before the usual one.
 std::string with_rate(std::string graph, std::string_view usual, std::string_view chosen);
 
+// What is mixed or joined gets the channels of the first. Only the film's own sound is known to have as many.
+std::string with_channels(std::string graph, std::uint64_t count);
+
 // A fade from one film into another needs both at the same rate.
 std::string with_equal_rates(std::string graph, std::string_view usual);
 

@@ -34,20 +34,32 @@ std::optional<std::string> reversal_refusal(gate::PreparedCommand const& command
     auto const read = reading::stretch(gate::pair_output_options(command.input_options));
     auto const whole = read.within(film.duration).seconds();
     double needed = 0, each_second = 0;
+    bool repeats = false;
     for (auto const& option : gate::pair_output_options(command.output_options)) {
         if (!reading::holds_graph(option)) continue;
         // "-t" and "-to" end the output only behind the reversal.
         for (auto const& [filter, gets] :
              flow::follow(*option.value, std::array{flow::Length(whole)}).steps) {
-            if (filter.name != "reverse" && filter.name != "areverse") continue;
+            bool const is_loop = filter.name == "loop";
+            if (filter.name != "reverse" && filter.name != "areverse" && !is_loop) continue;
             auto const& stream = gets.front();
             auto const size = stream.kind == flow::Kind::Sound ? size_of_sound(film) : size_of_picture(film);
-            needed += size * stream.length().value_or(whole) / stream.slowed;
+            double length = stream.length().value_or(whole) / stream.slowed;
+            if (is_loop) {
+                auto const pictures = numbers::parse<std::uint32_t>(graph::value_of(filter, "size", {}, 1));
+                length = std::min(length, pictures.value_or(0) / film.frame_rate.value_or(25));
+            }
+            needed += size * length;
             each_second += size;
+            repeats |= is_loop;
         }
     }
     auto const room = static_cast<double>(memory) / 2;
     if (needed <= room) return std::nullopt;
+    if (repeats)
+        return "loop keeps what it repeats in memory, and this is too long for it: open the video once more "
+               "as a "
+               "further input, with -stream_loop 1 before its -i, and take that with -map 1";
     auto const fitting = Duration::of_seconds(room / each_second).value_or(Duration());
     return fmt::format(
         "playing backwards keeps the whole part in memory, and this one is too long for it: at most {} "

@@ -34,6 +34,7 @@ void apply_rules(Command& command, Film const& film) {
     clean_picture(command, film);
     clean_sound(command, film);
     clean_added_sound(command, film);
+    keep_channels(command, film);
     keep_rate(command, film);
     mix_beside_picture(command, film);
     open_for_each_turn(command, film);

@@ -1,5 +1,6 @@
 #include "core/base/extensions.h"
 #include "core/base/path_parts.h"
+#include "core/base/timecode.h"
 #include "core/ffmpeg/picture_filters.h"
 #include "core/jobs/fitting/rules.h"
 
@@ -13,6 +14,7 @@ namespace {
 
 namespace reading = ffmpeg::reading;
 using ffmpeg::flow::Kind;
+using media::timecode::format_hms_millis;
 
 // The film without what the command sees to itself, or can do with.
 Film left_to_mend(Film film, Command const& command) {
@@ -68,20 +70,25 @@ void clean_picture(Command& command, Film const& film) {
 void clean_sound(Command& command, Film const& film) {
     if (film.audio_tracks.empty()) return;
     auto const& track = film.audio_tracks.front();
-    bool const is_mixed = command.uses({"amix", "amerge", "concat", "acrossfade"});
     // So does an AVI.
-    bool const counts = is_mixed || path_parts::lower_extension(command.output) == "avi" ||
-                        command.uses({"loudnorm", "atempo", "adelay", "areverse", "asetpts"});
+    bool const counts = path_parts::lower_extension(command.output) == "avi" ||
+                        command.uses({"loudnorm", "atempo", "adelay", "areverse", "asetpts", "amix", "amerge",
+                                      "concat", "acrossfade"});
     bool const is_whole = track.unbroken && track.delay.is_zero() && !command.standing;
     auto const end = end_in_filters(command, film, command.standing.has_value());
     std::vector<std::string> filters;
     if (end || (counts && !is_whole)) filters.emplace_back(ffmpeg::filling_pauses);
     if (end) filters.push_back(fmt::format("apad=whole_dur={0},atrim=end={0}", end->seconds()));
-    // Else a narration in mono may give its one channel to all that it is mixed or joined with.
-    if (is_mixed && !command.inputs.empty())
-        filters.push_back(fmt::format("aformat=channel_layouts={}c",
-                                      std::max<std::uint64_t>(track.channels.value_or(0), 2)));
+    // Behind a filter it doesn't know the channels of what it gets.
+    if (!filters.empty() && command.uses({"amerge"})) filters.emplace_back("aformat=channel_layouts=stereo");
     if (!filters.empty()) command.add_first(Kind::Sound, fmt::to_string(fmt::join(filters, ",")));
+}
+
+void keep_channels(Command& command, Film const& film) {
+    if (film.audio_tracks.empty() || film.audio_tracks.front().channels < 2) return;
+    for (auto& option : command.options)
+        if (reading::holds_complex_graph(option))
+            option.value = ffmpeg::flow::with_channels(*option.value, *film.audio_tracks.front().channels);
 }
 
 void clean_added_sound(Command& command, Film const&) {
@@ -101,16 +108,19 @@ void clean_added_sound(Command& command, Film const&) {
 
 void open_for_each_turn(Command& command, Film const& film) {
     auto const lengths = command.lengths(film);
+    auto const is_seen = [](ffmpeg::flow::Stream const& stream) {
+        return stream.kind == Kind::Picture && stream.from == "0";
+    };
     auto const is_whole = [&](ffmpeg::flow::Stream const& stream) {
-        return stream.kind == Kind::Picture && stream.from == "0" && stream.begin == 0 &&
-               stream.end == lengths.front();
+        return is_seen(stream) && stream.begin == 0 && stream.end == lengths.front();
+    };
+    auto const has_turns = [&](ffmpeg::flow::Step const& step) {
+        return step.filter.name == "concat" && std::ranges::count_if(step.gets, is_seen) > 1 &&
+               std::ranges::any_of(step.gets, is_whole);
     };
     for (auto& option : command.options) {
-        if (!reading::holds_complex_graph(option)) continue;
-        auto const steps = ffmpeg::flow::follow(*option.value, lengths).steps;
-        if (std::ranges::none_of(steps, [&](auto const& step) {
-                return step.filter.name == "concat" && std::ranges::count_if(step.gets, is_whole) > 1;
-            }))
+        if (!reading::holds_complex_graph(option) ||
+            std::ranges::none_of(ffmpeg::flow::follow(*option.value, lengths).steps, has_turns))
             continue;
         constexpr std::string_view own = "[0:";
         auto& text = *option.value;
@@ -120,8 +130,12 @@ void open_for_each_turn(Command& command, Film const& film) {
             auto const turn = turns[text.substr(at, text.find(']', at) - at)]++;
             if (turn == 0) continue;
             text.replace(at, own.size(), fmt::format("[{}:", opened + turn));
-            if (std::ranges::count(command.inputs, "-i") < opened + turn)
-                command.inputs.insert(command.inputs.end(), {"-i", film.path.filename().native()});
+            if (std::ranges::count(command.inputs, "-i") == opened + turn) continue;
+            if (!command.read.start.is_zero())
+                command.inputs.insert(command.inputs.end(), {"-ss", format_hms_millis(command.read.start)});
+            if (command.read.length)
+                command.inputs.insert(command.inputs.end(), {"-t", format_hms_millis(*command.read.length)});
+            command.inputs.insert(command.inputs.end(), {"-i", film.path.filename().native()});
         }
         command.names_film = true;
     }

@@ -51,9 +51,9 @@ std::string without_ends(std::string text, std::span<Length const> lengths, bool
 void end_as_asked(Command& command, Film const& film) {
     auto const lengths = command.lengths(film);
     auto const streams = reading::made_streams(command.options, lengths);
-    // A "-t" beside a part that is joined with another film is the part's own.
-    if (command.read.length && !streams.empty() && streams.front().from.empty())
-        return command.remove({"-t", "-to"});
+    // A "-t" beside a part that something follows, or that follows something, is the part's own.
+    bool const is_joined = command.uses({"concat", "xfade"});
+    if (command.read.length && is_joined) return command.remove({"-t", "-to"});
 
     auto const own = std::ranges::find(streams, "0", &ffmpeg::flow::Stream::from);
     // A song may get a picture, which stands for as long as it sounds.
@@ -63,10 +63,9 @@ void end_as_asked(Command& command, Film const& film) {
                                 (command.read.length || streams.front().kind == ffmpeg::flow::Kind::Picture);
     bool is_cut_off =
         std::ranges::count(command.options, "-shortest", &ffmpeg::gate::WrittenOption::name) > 0;
-    bool const is_followed = command.uses({"concat", "xfade"}); // by something that would have to wait
     for (auto& option : command.options) {
         if (!reading::holds_graph(option)) continue;
-        auto text = without_ends(*option.value, lengths, ends_with_film && !is_followed);
+        auto text = without_ends(*option.value, lengths, ends_with_film && !is_joined);
         is_cut_off |= text != option.value;
         option.value = std::move(text);
     }

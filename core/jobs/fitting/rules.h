@@ -35,11 +35,14 @@ void clean_picture(Command& command, Film const& film);
 // or begins after the picture, would be heard too early.
 void clean_sound(Command& command, Film const& film);
 
+// What is mixed or joined gets the channels of the first: a narration in mono would take the film's stereo away.
+void keep_channels(Command& command, Film const& film);
+
 // The same for a song that is to begin later, by "-itsoffset 3".
 void clean_added_sound(Command& command, Film const& film);
 
-// "[0:v][0:a][0:v][0:a]concat": until the film has ended for the first time, ffmpeg would keep it for the second, unpacked
-// in memory. It is opened once for each.
+// "[0:v][0:a][0:v][0:a]concat", or the best moment in front: ffmpeg would keep the film for its second turn, unpacked in
+// memory, until the first has ended. It is opened once for each.
 void open_for_each_turn(Command& command, Film const& film);
 
 // How it leaves them, in exit.cpp.

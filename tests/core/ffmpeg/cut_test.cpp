@@ -299,6 +299,8 @@ TEST(Reversal, IsRefusedWhereItWouldFillTheMemory) {
     EXPECT_EQ(refusal("[0:v]trim=end=2[a];[a]reverse"), "");
     EXPECT_EQ(refusal("trim=end=20,setpts=PTS*9,reverse"), "");
     EXPECT_EQ(refusal("areverse"), "");
+    EXPECT_TRUE(refusal("loop=loop=1:size=32767:start=0").contains("-stream_loop"));
+    EXPECT_EQ(refusal("loop=loop=3:size=250"), "");
     EXPECT_EQ(refusal("hflip"), "");
 }
 

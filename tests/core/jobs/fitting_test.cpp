@@ -52,11 +52,33 @@ TEST(Fitting, KeepsWhatIsWritten) {
     expect_fitted(cases);
 }
 
+TEST(Fitting, KeepsTheFilmsChannels) {
+    Film const film{.audio_tracks = {{.channels = 2, .unbroken = true}}};
+    Case const cases[] = {
+        {"-i voice.mp3 -lavfi [1:a][0:a]amix", "out.mp3",
+         "-i film.mp4 -i voice.mp3 -lavfi [1:a]aformat=channel_layouts=2c[mixed0];[mixed0][0:a]amix", film},
+        {"-i b.mp4 -lavfi [1:v][1:a][0:v][0:a]concat=a=1", "out.gif",
+         "-i film.mp4 -i b.mp4 -lavfi [1:a]aformat=channel_layouts=2c[mixed0];"
+         "[1:v][mixed0][0:v][0:a]concat=a=1",
+         film},
+        // As they are: the film's own is the first, or the only one.
+        {"-i voice.mp3 -lavfi [0:a][1:a]amix", "out.mp3", "", film},
+        {"-lavfi [0:a]volume=2[a];[a][0:a]concat=v=0:a=1", "out.mp3", "", film},
+    };
+    expect_fitted(cases);
+}
+
 TEST(Fitting, OpensTheFilmForEachOfItsTurns) {
     Film const film{.duration = seconds(12), .video_codec = "h264"};
     Case const cases[] = {
         {"-i b.mp4 -lavfi [0:v][0:a][1:v][1:a][0:v][0:a]concat=n=3:a=1", "out.gif",
          "-i film.mp4 -i b.mp4 -i film.mp4 -lavfi [0:v][0:a][1:v][1:a][2:v][2:a]concat=n=3:a=1", film},
+        {"-lavfi [0:v]trim=start=9,setpts=PTS-STARTPTS[a];[a][0:v]concat", "out.gif",
+         "-i film.mp4 -i film.mp4 -lavfi [0:v]trim=start=9,setpts=PTS-STARTPTS[a];[a][1:v]concat", film},
+        {"-ss 2 -t 4 -lavfi [0:v][0:v]concat", "out.gif",
+         "-ss 00:00:02.000 -t 00:00:04.000 -i film.mp4 -ss 00:00:02.000 -t 00:00:04.000 -i film.mp4 "
+         "-lavfi [0:v][1:v]concat",
+         film},
         // As they are: what is read side by side, or one passage behind the other.
         {"-lavfi [0:v]scale=9:9[b];[0:v][b]overlay", "out.gif", "", film},
         {"-lavfi [0:v]trim=end=2[a];[0:v]trim=start=5,setpts=PTS-STARTPTS[b];[a][b]concat", "out.gif", "",
@@ -198,8 +220,8 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -shortest", "out.mp4",
          "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -t 00:00:05.000", film},
         {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
-         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:v]null[picture];[0:a]aformat=channel_layouts=2c"
-         "[sound0];[sound0][1:a]amix[a] -map [picture] -map [a] -t 00:00:12.000",
+         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:v]null[picture];[0:a][1:a]amix[a] -map [picture] "
+         "-map [a] -t 00:00:12.000",
          film},
         // Nor does a longer film in its corner make it stand still.
         {"-i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a", "out.mp4",
@@ -217,8 +239,8 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-i film.mp4 -i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=0",
          {}},
         {"-i song.mp3 -lavfi [1:a][0:a]amix=duration=first[a] -map 0:v -map [a]", "out.mp4",
-         "-i film.mp4 -i song.mp3 -lavfi [0:v]null[picture];[0:a]aformat=channel_layouts=2c[sound0];"
-         "[1:a][sound0]amix=duration=first[a] -map [picture] -map [a]",
+         "-i film.mp4 -i song.mp3 -lavfi [0:v]null[picture];[1:a][0:a]amix=duration=first[a] -map [picture] "
+         "-map [a]",
          film},
         // The cover of a downloaded film would end the song at once, and delay a cut.
         {"-i song.mp3 -map 0:v -map 1:a",
@@ -271,13 +293,13 @@ TEST(Fitting, KeepsMomentsWithoutSound) {
          film},
         {"-i b.mp4 -lavfi [0:a][1:a]amix", "out.mp3",
          "-i film.mp4 -i b.mp4 -lavfi "
-         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0,aformat=channel_layouts=2c[sound0];[sound0]["
+         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[sound0]["
          "1:a]amix",
          film},
         {"-i voice.mp3 -lavfi [0:a][1:a]amix",
          "out.mp3",
-         "-i film.mp4 -i voice.mp3 -lavfi [0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0,"
-         "aformat=channel_layouts=6c[sound0];[sound0][1:a]amix",
+         "-i film.mp4 -i voice.mp3 -lavfi [sound0]aformat=channel_layouts=6c[mixed0];"
+         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[mixed0][1:a]amix",
          {.audio_tracks = {{.index = 1, .channels = 6}}}},
         // As they are: filters that look at the time, and a film that has no such moment.
         {"-af volume=2,highpass=200", "out.mp4", "", film},
