@@ -246,14 +246,12 @@ read_seeks(Reader const& reader, std::span<Duration const> seek_points, catalog:
     return options;
 }
 
-std::expected<void, Refusal> check_inputs_against(fs::path const& output, SideOptions const& output_side,
-                                                  std::span<ExtraInput const> inputs) {
-    for (auto const& input : inputs)
+std::expected<void, Refusal> check_whole(PreparedCommand const& command) {
+    for (auto const& input : command.extra_inputs)
         if (auto const* const file = std::get_if<InputFile>(&input.source);
-            file && safety::same_path(file->path, output))
+            file && safety::same_path(file->path, command.output))
             return refuse(WritesInput{"-i"});
-    if (auto part = endless_part(output_side.arguments, inputs))
-        return refuse(EndlessInput{*std::move(part)});
+    if (auto part = endless_part(command)) return refuse(EndlessInput{*std::move(part)});
     return {};
 }
 
@@ -269,7 +267,6 @@ std::expected<PreparedCommand, Refusal> build_command(std::span<std::string cons
     auto const side =
         TRY(check_option_list(reader.pending, OptionPlace::Output, video, catalogue, output.muxer()));
     auto const input_options = TRY(read_seeks(reader, seek_points, catalogue));
-    TRY(check_inputs_against(output.path, side, reader.extra_inputs));
     TRY(check_muxer_carried(output.muxer(), output.format.counter, catalogue));
     if (output.kind == OutputKind::Parts)
         TRY(check_muxer_carried(output.format.muxer, output.format.counter, catalogue));
@@ -282,6 +279,7 @@ std::expected<PreparedCommand, Refusal> build_command(std::span<std::string cons
     command.output_options = side.arguments;
     command.output = output.path;
     command.format = output.format;
+    TRY(check_whole(command));
     return command;
 }
 

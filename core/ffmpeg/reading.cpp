@@ -4,11 +4,11 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/ffmpeg/allow/options.h"
+#include "core/ffmpeg/gate/endless.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/retiming.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <ranges>
 #include <utility>
@@ -152,13 +152,30 @@ std::vector<flow::Stream> made_streams(Options options, std::span<flow::Length c
     return streams;
 }
 
+std::vector<flow::Length> lengths(gate::PreparedCommand const& command, std::optional<Duration> video) {
+    std::vector lengths{
+        flow::length_of(stretch(gate::pair_output_options(command.input_options)).within(video))};
+    for (auto const& input : command.extra_inputs) {
+        auto const* const file = std::get_if<gate::InputFile>(&input.source);
+        auto const part = stretch(gate::pair_output_options(input.options));
+        if (gate::endless_source(input))
+            lengths.emplace_back(flow::never);
+        else if (file && file->still_picture && input.options.empty())
+            lengths.emplace_back(0);
+        else
+            lengths.push_back(
+                flow::length_of(part.within(file && file->path == command.input ? video : std::nullopt)));
+    }
+    return lengths;
+}
+
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video) {
     auto const options = gate::pair_output_options(command.output_options);
     auto const read = stretch(gate::pair_output_options(command.input_options)), made = stretch(options);
-    auto const streams = made_streams(options, std::array{flow::length_of(read.within(video))});
+    auto const streams = made_streams(options, lengths(command, video));
     auto length = read.part(made).within(video);
-    if (!streams.empty() && streams.front().end)
-        length = made.within(Duration::of_seconds(*streams.front().end).value_or(Duration::longest()));
+    if (!streams.empty() && (streams.front().end || streams.front().from != "0"))
+        length = made.within(streams.front().end ? Duration::of_seconds(*streams.front().end) : std::nullopt);
     if (media::extensions::kind_of_extension(command.output) != media::MediaKind::Image) return length;
     for (auto const& option : options)
         if (counts_pictures(option))
@@ -175,9 +192,8 @@ std::optional<Duration> certain_length(gate::PreparedCommand const& command, Dur
                                    [&](auto const& o) { return std::ranges::count(names, o.name) > 0; });
     };
     bool const is_ended = is_one_of({"-t", "-to", "-shortest"});
-    auto const read = stretch(gate::pair_output_options(command.input_options)).within(video);
     std::optional<double> end;
-    for (auto const& stream : made_streams(options, std::array{flow::length_of(read)})) {
+    for (auto const& stream : made_streams(options, lengths(command, video))) {
         if (!stream.end && stream.from != "0" && is_ended)
             continue; // a narration may be longer than the film
         if (!stream.end || std::abs(*stream.end - end.value_or(*stream.end)) > unnoticed) return std::nullopt;

@@ -49,7 +49,9 @@ Stretch stretch(gate::PreparedCommand const& command);
 // What a command makes, its pictures first. Only those that come out of a graph that takes its streams by their labels
 // tell where they were made: all of these end together. `inputs`: as flow::follow takes them.
 std::vector<flow::Stream> made_streams(Options output_options, std::span<flow::Length const> inputs = {});
-// Of a video that long, or of one whose length nobody knows.
+// How long the inputs are, the video first, as far as that is known.
+std::vector<flow::Length> lengths(gate::PreparedCommand const& command, std::optional<Duration> video = {});
+// Of a video that long, or of one whose length nobody knows. None also where another film is joined.
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video);
 // None also where the streams end apart, or in a way that only ffmpeg knows.
 std::optional<Duration> certain_length(gate::PreparedCommand const& command, Duration video);

@@ -96,7 +96,8 @@ SpeedClass speed_class(PreparedCommand const& command, std::span<std::string con
 
 Estimate estimate_action(PreparedCommand const& command, Source const& source, SpeedClass speed,
                          std::optional<Duration> length) {
-    auto const made = length.value_or(*reading::output_length(command, source.length)).seconds();
+    auto const made =
+        length.value_or(reading::output_length(command, source.length).value_or(source.length)).seconds();
     auto const rate = reading::copies_video(command.output_options) && !makes_only_sound(command)
                           ? copied_rate(source)
                           : encoded_rate(command, source.sounds);

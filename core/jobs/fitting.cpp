@@ -2,7 +2,6 @@
 
 #include "core/base/extensions.h"
 #include "core/base/timecode.h"
-#include "core/ffmpeg/gate/endless.h"
 #include "core/ffmpeg/picture_filters.h"
 #include "core/ffmpeg/reading.h"
 #include "core/ffmpeg/reversal.h"
@@ -113,7 +112,7 @@ std::optional<std::string> counts_film_twice(ffmpeg::gate::PreparedCommand const
 
 // Before or behind a film it would flash up for one moment, and ffmpeg never ends a fade into it.
 std::optional<std::string> joins_still_picture(ffmpeg::gate::PreparedCommand const& command) {
-    auto const lengths = ffmpeg::gate::lengths_of(command.extra_inputs);
+    auto const lengths = ffmpeg::reading::lengths(command);
     for (auto const& option : ffmpeg::gate::pair_output_options(command.output_options)) {
         if (!ffmpeg::reading::holds_complex_graph(option)) continue;
         for (auto const& [filter, gets] : ffmpeg::flow::follow(*option.value, lengths).steps)

@@ -21,16 +21,6 @@ bool has(Options options, std::string_view name) {
     return std::ranges::find(options, name, &WrittenOption::name) != options.end();
 }
 
-// What such an input goes on with for ever; none where it ends.
-std::optional<std::string> endless_source(ExtraInput const& input) {
-    if (input.bounded) return std::nullopt;
-    auto const* const generator = std::get_if<Generator>(&input.source);
-    if (!generator) return input.loop_option;
-    auto const source = graph::parse_filtergraph(generator->text).front();
-    bool const ends = is_positive_time(graph::value_of(source, "duration", "d"));
-    return ends ? std::nullopt : std::optional(source.name);
-}
-
 bool holds(ExtraInput const& input, flow::Kind kind) {
     if (auto const* const generator = std::get_if<Generator>(&input.source))
         return flow::kind_of(graph::parse_filtergraph(generator->text).front()) == kind;
@@ -54,25 +44,22 @@ bool ends_by_frames(Options options, std::span<flow::Stream const> streams) {
 
 } // namespace
 
-std::vector<flow::Length> lengths_of(std::span<ExtraInput const> inputs) {
-    std::vector<flow::Length> lengths(1);
-    for (auto const& input : inputs) {
-        auto const* const file = std::get_if<InputFile>(&input.source);
-        bool const is_still = file && file->still_picture && input.options.empty();
-        lengths.push_back(endless_source(input) ? flow::Length(flow::never)
-                          : is_still            ? flow::Length(0)
-                                                : std::nullopt);
-    }
-    return lengths;
+std::optional<std::string> endless_source(ExtraInput const& input) {
+    if (input.bounded) return std::nullopt;
+    auto const* const generator = std::get_if<Generator>(&input.source);
+    if (!generator) return input.loop_option;
+    auto const source = graph::parse_filtergraph(generator->text).front();
+    bool const ends = is_positive_time(graph::value_of(source, "duration", "d"));
+    return ends ? std::nullopt : std::optional(source.name);
 }
 
-std::optional<std::string> endless_part(std::span<std::string const> output_options,
-                                        std::span<ExtraInput const> inputs) {
-    auto const options = pair_output_options(output_options);
+std::optional<std::string> endless_part(PreparedCommand const& command) {
+    auto const options = pair_output_options(command.output_options);
     auto const end = reading::last_value(options, "-t");
     if (is_positive_time((end ? end : reading::last_value(options, "-to")).value_or(""))) return std::nullopt;
 
-    auto const lengths = lengths_of(inputs);
+    auto const& inputs = command.extra_inputs;
+    auto const lengths = reading::lengths(command);
     std::optional<std::string> name;
     for (auto const& input : inputs)
         if (!name) name = endless_source(input);

@@ -153,6 +153,17 @@ void Command::seek_in_output() {
     read.start = {};
 }
 
+void Command::add_own_filters(Kind kind, std::string_view filters) {
+    auto const streams = reading::made_streams(options);
+    auto const count = [&](bool of_graph) {
+        return std::ranges::count_if(streams, [&](ffmpeg::flow::Stream const& stream) {
+            return stream.kind == kind && stream.made_in.has_value() == of_graph;
+        });
+    };
+    if (count(false) > 0 && count(true) == 0)
+        options.push_back({kind == Kind::Sound ? "-af" : "-vf", std::string(filters)});
+}
+
 bool Command::add_first(Kind kind, std::string_view filters) {
     auto const used = reading::used_streams(options);
     auto const made = media::extensions::kind_of_extension(output);
@@ -167,7 +178,7 @@ bool Command::add_first(Kind kind, std::string_view filters) {
         option.value = ffmpeg::flow::with_first(*option.value, kind, filters);
         enters |= option.value->contains(filters);
     }
-    if (encodes) options.push_back({kind == Kind::Sound ? "-af" : "-vf", std::string(filters)});
+    if (encodes) add_own_filters(kind, filters);
     return enters;
 }
 

@@ -50,6 +50,8 @@ struct Command {
     // In front of all other filters, wherever the film's picture or sound enters the command and isn't copied. False
     // where it doesn't.
     bool add_first(ffmpeg::flow::Kind kind, std::string_view filters);
+    // As "-vf" or "-af", which ffmpeg takes only where no graph gives a stream of that kind, too.
+    void add_own_filters(ffmpeg::flow::Kind kind, std::string_view filters);
 };
 
 // None where the text cannot be read: the gate says why.

@@ -89,20 +89,16 @@ void keep_rate(Command& command, Film const& film) {
     if ((!usual && chosen.empty()) || !command.makes_film() || command.times_pictures() ||
         command.video_encoder() == "copy")
         return;
-    auto const streams = reading::made_streams(command.options);
-    bool needs_filter =
-        !chosen.empty() && std::ranges::any_of(streams, [](ffmpeg::flow::Stream const& stream) {
-            return stream.kind == Kind::Picture && !stream.made_in;
-        });
+    bool has_own = false;
     auto const rate = ffmpeg::assemble::fps_text(usual);
     for (auto& option : command.options) {
         bool const is_own = reading::holds_filters_of(Kind::Picture, option);
         if (!is_own && !reading::holds_complex_graph(option)) continue;
         option.value =
             ffmpeg::flow::with_rate(ffmpeg::flow::with_equal_rates(*option.value, rate), rate, chosen);
-        if (is_own) needs_filter = false;
+        has_own |= is_own;
     }
-    if (needs_filter) command.options.push_back({"-vf", "fps=" + chosen});
+    if (!chosen.empty() && !has_own) command.add_own_filters(Kind::Picture, "fps=" + chosen);
     command.remove({"-r"});
 }
 

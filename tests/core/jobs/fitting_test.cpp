@@ -61,7 +61,11 @@ TEST(Fitting, KeepsTheFilmsChannels) {
          "-i film.mp4 -i b.mp4 -lavfi [1:a]aformat=channel_layouts=2c[mixed0];"
          "[1:v][mixed0][0:v][0:a]concat=a=1",
          film},
-        // As they are: the film's own is the first, or the only one.
+        // As they are: the film's own is the first, or the only one, or kept beside the mix.
+        {"-i voice.mp3 -lavfi [0:a][1:a]amix[a] -map [a] -map 0:a",
+         "out.mka",
+         "",
+         {.audio_tracks = {{.channels = 2, .delay = seconds(1)}}}},
         {"-i voice.mp3 -lavfi [0:a][1:a]amix", "out.mp3", "", film},
         {"-lavfi [0:a]volume=2[a];[a][0:a]concat=v=0:a=1", "out.mp3", "", film},
     };
