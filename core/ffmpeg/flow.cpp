@@ -185,16 +185,19 @@ Streams passed_on(Streams streams, FilterNode const& filter) {
 }
 
 // Has a filter read some of its streams through others: "[a][b]xfade" becomes "[a][faded0]xfade", and what is given has
-// to stand in front of the graph: "[b]fps=25[faded0];".
-template <class IsWanted>
-std::string read_through(std::string& text, FilterNode const& filter, std::string_view filters,
-                         std::string_view inner_name, std::size_t& number, IsWanted const& is_wanted) {
+// to stand in front of the graph: "[b]fps=25[faded0];". `filters_for`: empty for those that it reads as before.
+template <class FiltersFor>
+std::string read_through(std::string& text, FilterNode const& filter, std::string_view inner_name,
+                         std::size_t& number, FiltersFor const& filters_for) {
     std::string readers, labels;
     for (std::size_t at = 0; at < filter.input_labels.size(); ++at) {
-        auto const& label = filter.input_labels[at];
-        auto const inner = is_wanted(at) ? fmt::format("{}{}", inner_name, number++) : label;
-        if (inner != label) readers += fmt::format("[{}]{}[{}];", label, filters, inner);
-        labels += fmt::format("[{}]", inner);
+        auto label = filter.input_labels[at];
+        if (std::string const filters(filters_for(at)); !filters.empty()) {
+            auto inner = fmt::format("{}{}", inner_name, number++);
+            readers += fmt::format("[{}]{}[{}];", label, filters, inner);
+            label = std::move(inner);
+        }
+        labels += fmt::format("[{}]", label);
     }
     if (readers.empty()) return readers;
     auto const begin = text.rfind(';', filter.start) + 1; // also where there is none
@@ -309,8 +312,9 @@ std::string with_first(std::string text, Kind kind, std::string_view filters, st
         if (is_only_one)
             text.insert(filter.start, fmt::format("{},", filters));
         else
-            readers += read_through(text, filter, filters, inner_name, number,
-                                    [&](std::size_t at) { return reads_film(filter, labels[at]); });
+            readers += read_through(text, filter, inner_name, number, [&](std::size_t at) {
+                return reads_film(filter, labels[at]) ? filters : std::string_view();
+            });
     }
     return readers + text;
 }
@@ -327,25 +331,40 @@ std::string with_channels(std::string text, std::uint64_t count) {
         if (first == gets.end()) continue;
         bool const is_known =
             first->made_in ? steps[*first->made_in].filter.name == "aformat" : first->from == "0";
-        if (!is_known)
-            readers += read_through(text, filter, fmt::format("aformat=channel_layouts={}c", count), "mixed",
-                                    number, [&](std::size_t at) { return &gets[at] == &*first; });
+        if (is_known) continue;
+        auto const channels = fmt::format("aformat=channel_layouts={}c", count);
+        readers += read_through(text, filter, "mixed", number, [&](std::size_t at) {
+            return &gets[at] == &*first ? channels : std::string();
+        });
     }
     return readers + text;
 }
 
-std::string with_equal_rates(std::string text, std::string_view usual) {
+std::string with_fades_ready(std::string text, std::string_view usual, std::span<Length const> inputs) {
     std::string readers;
     std::size_t number = 0;
-    for (auto const& [filter, gets] : follow(text).steps | std::views::reverse) {
-        if (filter.name != "xfade") continue;
+    auto const steps = follow(text, inputs).steps;
+    for (auto const& [filter, gets] : steps | std::views::reverse) {
+        if (filter.name != "xfade" || gets.size() != 2) continue;
+        auto const length = time_of(filter, "duration", {}, 1).value_or(1);
+        auto const latest = gets[0].length() ? *gets[0].length() - length : never;
+        for (auto const& [value, key, start, end] : filter.params | std::views::reverse)
+            if (key == "offset" && latest >= 0 && time_of(filter, "offset").value_or(0) > latest)
+                text.replace(start, end - start, fmt::format("offset={:.3f}", latest));
+
         auto const has_rate = [](Stream const& stream) {
             return stream.keeps_rate && stream.rate.starts_with("fps=");
         };
         auto const chosen = std::ranges::find_if(gets, has_rate);
         auto const rate = chosen == gets.end() ? fmt::format("fps={}", usual) : chosen->rate;
-        readers += read_through(text, filter, rate, "faded", number,
-                                [&](std::size_t at) { return !has_rate(gets[at]) || gets[at].rate != rate; });
+        readers += read_through(text, filter, "faded", number, [&](std::size_t at) {
+            auto const& stream = gets[at];
+            bool const stands = at > 0 || (stream.made_in && steps[*stream.made_in].filter.name == "tpad");
+            std::string filters = has_rate(stream) && stream.rate == rate ? "" : rate;
+            if (!stands)
+                filters += (filters.empty() ? "" : ",") + std::string("tpad=stop=-1:stop_mode=clone");
+            return filters;
+        });
     }
     return readers + text;
 }

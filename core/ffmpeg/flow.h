@@ -74,7 +74,8 @@ std::string with_rate(std::string graph, std::string_view usual, std::string_vie
 // What is mixed or joined gets the channels of the first. Only the film's own sound is known to have as many.
 std::string with_channels(std::string graph, std::uint64_t count);
 
-// A fade from one film into another needs both at the same rate.
-std::string with_equal_rates(std::string graph, std::string_view usual);
+// A fade from one film into another needs both at the same rate, and the first one's last picture until it is over. One
+// that would begin later than that comes in time.
+std::string with_fades_ready(std::string graph, std::string_view usual, std::span<Length const> inputs);
 
 } // namespace aiselkwin_core::ffmpeg::flow

@@ -17,17 +17,19 @@ namespace {
 using ffmpeg::flow::Length;
 using ffmpeg::flow::Step;
 
-bool lies_on_film(Step const& step) {
-    return step.filter.name == "overlay" && step.gets.size() == 2 && step.gets.front().from == "0";
+// ffmpeg goes on with the last picture until all that lies on it, or sounds with it, has ended.
+bool outlasts_film(Step const& step) {
+    auto const& [filter, gets] = step;
+    if (filter.name == "amix") // a narration that is longer may be meant
+        return ffmpeg::graph::value_of(filter, "duration").empty() &&
+               std::ranges::count(gets, "0", &ffmpeg::flow::Stream::from) > 0;
+    return filter.name == "overlay" && gets.size() == 2 && gets[0].from == "0" &&
+           (!gets[1].end || gets[1].end > gets[0].end);
 }
-
-// ffmpeg goes on with the last picture until all that lies on it has ended.
 bool goes_on_behind_film(Command const& command, std::span<Length const> lengths) {
     return std::ranges::any_of(command.options, [&](auto const& option) {
         return reading::holds_graph(option) &&
-               std::ranges::any_of(ffmpeg::flow::follow(*option.value, lengths).steps, [](Step const& step) {
-                   return lies_on_film(step) && (!step.gets[1].end || step.gets[1].end > step.gets[0].end);
-               });
+               std::ranges::any_of(ffmpeg::flow::follow(*option.value, lengths).steps, outlasts_film);
     });
 }
 
@@ -91,11 +93,12 @@ void keep_rate(Command& command, Film const& film) {
         return;
     bool has_own = false;
     auto const rate = ffmpeg::assemble::fps_text(usual);
+    auto const lengths = command.lengths(film);
     for (auto& option : command.options) {
         bool const is_own = reading::holds_filters_of(Kind::Picture, option);
         if (!is_own && !reading::holds_complex_graph(option)) continue;
-        option.value =
-            ffmpeg::flow::with_rate(ffmpeg::flow::with_equal_rates(*option.value, rate), rate, chosen);
+        option.value = ffmpeg::flow::with_rate(ffmpeg::flow::with_fades_ready(*option.value, rate, lengths),
+                                               rate, chosen);
         has_own |= is_own;
     }
     if (!chosen.empty() && !has_own) command.add_own_filters(Kind::Picture, "fps=" + chosen);
@@ -121,8 +124,12 @@ void mix_beside_picture(Command& command, Film const& film) {
         count(is_own) > 1 || (count(is_map) > 0 && count(maps_picture) != 1))
         return;
     auto const own = std::ranges::find_if(options, is_own);
-    std::string const filters = own == options.end() ? "null" : *own->value;
-    if (filters.contains(';')) return;
+    if (own != options.end() && own->value->contains(';')) return;
+    auto const streams = reading::made_streams(options, command.lengths(film));
+    auto const picture = std::ranges::find(streams, ffmpeg::flow::Kind::Picture, &ffmpeg::flow::Stream::kind);
+    if (picture == streams.end() || !picture->end) return;
+    auto const filters = fmt::format("{}tpad=stop=-1:stop_mode=clone,trim=end={}",
+                                     own == options.end() ? "" : *own->value + ",", *picture->end);
     auto const map = std::ranges::find_if(options, maps_picture);
     std::string const label = map == options.end() ? "" : "[picture]";
     if (map != options.end()) map->value = label;

@@ -58,7 +58,7 @@ void end_as_asked(Command& command, Film const& film);
 void keep_rate(Command& command, Film const& film);
 
 // Encoders hold two seconds of pictures back. ffmpeg reads the film on meanwhile, and when its sound ends, "amix" drops as
-// much that waits for a song. Where both come out of one graph it doesn't.
+// much that waits for a song. Where both come out of one graph, and end together, it doesn't.
 void mix_beside_picture(Command& command, Film const& film);
 
 // What the new file holds, in output.cpp.

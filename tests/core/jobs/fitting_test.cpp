@@ -61,11 +61,7 @@ TEST(Fitting, KeepsTheFilmsChannels) {
          "-i film.mp4 -i b.mp4 -lavfi [1:a]aformat=channel_layouts=2c[mixed0];"
          "[1:v][mixed0][0:v][0:a]concat=a=1",
          film},
-        // As they are: the film's own is the first, or the only one, or kept beside the mix.
-        {"-i voice.mp3 -lavfi [0:a][1:a]amix[a] -map [a] -map 0:a",
-         "out.mka",
-         "",
-         {.audio_tracks = {{.channels = 2, .delay = seconds(1)}}}},
+        // As they are: the film's own is the first, or the only one.
         {"-i voice.mp3 -lavfi [0:a][1:a]amix", "out.mp3", "", film},
         {"-lavfi [0:a]volume=2[a];[a][0:a]concat=v=0:a=1", "out.mp3", "", film},
     };
@@ -224,7 +220,8 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -shortest", "out.mp4",
          "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -t 00:00:05.000", film},
         {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
-         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:v]null[picture];[0:a][1:a]amix[a] -map [picture] "
+         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi "
+         "[0:v]tpad=stop=-1:stop_mode=clone,trim=end=12[picture];[0:a][1:a]amix[a] -map [picture] "
          "-map [a] -t 00:00:12.000",
          film},
         // Nor does a longer film in its corner make it stand still.
@@ -243,7 +240,9 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-i film.mp4 -i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=0",
          {}},
         {"-i song.mp3 -lavfi [1:a][0:a]amix=duration=first[a] -map 0:v -map [a]", "out.mp4",
-         "-i film.mp4 -i song.mp3 -lavfi [0:v]null[picture];[1:a][0:a]amix=duration=first[a] -map [picture] "
+         "-i film.mp4 -i song.mp3 -lavfi "
+         "[0:v]tpad=stop=-1:stop_mode=clone,trim=end=12[picture];[1:a][0:a]amix=duration=first[a] -map "
+         "[picture] "
          "-map [a]",
          film},
         // The cover of a downloaded film would end the song at once, and delay a cut.
@@ -262,6 +261,12 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          {.duration = seconds(30), .audio_tracks = {{.index = 0}}}},
         {"-loop 1 -i cover.jpg -map 1:v -map 0:a -shortest", "out.mp4",
          "-i film.mp4 -loop 1 -i cover.jpg -map 1:v -map 0:a -t 00:00:12.000", film},
+        // Nor does it stand still until a song has ended, unless that was asked for.
+        {"-i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -c:v copy", "out.mp4",
+         "-i film.mp4 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -c:v copy -t 00:00:12.000",
+         film},
+        {"-i voice.mp3 -lavfi [0:a][1:a]amix=duration=longest[a] -map 0:v -map [a] -c:v copy", "out.mp4", "",
+         film},
         // Nor does a passage with a logo, when something follows it.
         {"-loop 1 -i logo.png -lavfi "
          "[0:v]split[a][b];[a]trim=end=4[c];[c][1:v]overlay=shortest=1[d];[d][b]concat",
@@ -305,6 +310,11 @@ TEST(Fitting, KeepsMomentsWithoutSound) {
          "-i film.mp4 -i voice.mp3 -lavfi [sound0]aformat=channel_layouts=6c[mixed0];"
          "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[mixed0][1:a]amix",
          {.audio_tracks = {{.index = 1, .channels = 6}}}},
+        // ffmpeg takes no "-af" beside a sound that comes out of a graph.
+        {"-lavfi [0:a]atempo=2[a] -map [a] -map 0:a", "out.mka",
+         "-i film.mp4 -lavfi [0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0,atempo=2[a] -map [a] -map "
+         "0:a",
+         film},
         // As they are: filters that look at the time, and a film that has no such moment.
         {"-af volume=2,highpass=200", "out.mp4", "", film},
         {"-af loudnorm", "out.mp4", "", phone},
@@ -393,7 +403,8 @@ TEST(Fitting, KeepsPicturesBesideTheirSoundAtAnotherSpeed) {
         {"-lavfi [0:v]setpts=PTS/2[v] -map [v]", "out.mp4",
          "-i film.mp4 -lavfi [0:v]setpts=PTS/2,fps=25[v] -map [v]", film},
         {"-i b.mp4 -lavfi [0:v]hflip[h];[h][1:v]xfade=offset=7[v] -map [v]", "out.mp4",
-         "-i film.mp4 -i b.mp4 -lavfi [h]fps=25[faded0];[1:v]fps=25[faded1];[0:v]hflip[h];"
+         "-i film.mp4 -i b.mp4 -lavfi "
+         "[h]fps=25,tpad=stop=-1:stop_mode=clone[faded0];[1:v]fps=25[faded1];[0:v]hflip[h];"
          "[faded0][faded1]xfade=offset=7[v] -map [v] -pix_fmt yuv420p",
          film},
         {"-vf minterpolate=fps=60,setpts=2*PTS", "out.mp4",
