@@ -24,7 +24,6 @@ constexpr std::uint64_t format_version = 1;
 
 struct MarkersFile {
     std::uint64_t version = 0;
-    std::string video;
     Markers markers;
 };
 
@@ -40,12 +39,9 @@ std::expected<MarkersFile, json::ParseError> parse(std::string_view text) {
     auto const record = TRY(json::parse(text));
     auto const version = json::as_unsigned(json::member(record, "version"));
     if (!version) return std::unexpected(json::ParseError{"no version"});
-    auto video = json::as_text(json::member(record, "video"));
-    if (!video) return std::unexpected(json::ParseError{"no video"});
     auto const start = TRY(marker(record, "start_ms"));
     auto const end = TRY(marker(record, "end_ms"));
-    return MarkersFile{
-        .version = *version, .video = *std::move(video), .markers = {.start = start, .end = end}};
+    return MarkersFile{.version = *version, .markers = {.start = start, .end = end}};
 }
 
 std::string shown(std::optional<Duration> time) {
@@ -84,8 +80,6 @@ Markers read_markers_file(fs::path const& folder, std::string const& key) {
     else if (file->version != format_version)
         logger.warn("markers of format {} (expected {}), ignored: {}", file->version, format_version,
                     shown_path);
-    else if (file->video != key)
-        logger.warn("markers of another video, ignored: {}", shown_path);
     else {
         logger.info("markers read: start {}, end {}", shown(file->markers.start), shown(file->markers.end));
         return file->markers;
@@ -98,7 +92,7 @@ std::expected<void, files::IoError> write_markers_file(fs::path const& folder, s
     if (history_store::is_old_version_folder(folder))
         return std::unexpected(files::IoError(EACCES, "the old version's folder is never written"));
     OrderedJson const record = {{"version", format_version},
-                                {"video", key},
+                                {"video", key}, // for people: the file's own name tells whose it is
                                 {"start_ms", stored(markers.start)},
                                 {"end_ms", stored(markers.end)}};
     return files::write_atomic(history_store::file_name_for(folder, key), json::to_text(record));

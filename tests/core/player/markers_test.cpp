@@ -53,7 +53,6 @@ TEST_F(MarkersFile, IgnoresFilesThatItCannotTrust) {
         {padded(65536), {.end = seconds(5)}, "INFO markers read: start none, end 00:00:05.000"},
         {padded(65537), {}, "WARN markers too large (65537 bytes), ignored: "},
         {record(R"("version":2)"), {}, "WARN markers of format 2 (expected 1), ignored: "},
-        {R"({"version":1,"video":"other.mp4","end_ms":1})", {}, "WARN markers of another video, ignored: "},
         {record(R"("version":1,"start_ms":-5)"), {}, "WARN markers corrupt, ignored (start_ms is no time): "},
         {R"({"version":1)", {}, "WARN markers corrupt, ignored ("},
     };
