@@ -18,11 +18,7 @@ struct MovedKey {
 };
 // Of the film that is at `to` now, or of all films in that folder for which `store` has a file or `videos` a key.
 std::vector<MovedKey> moved_keys(std::filesystem::path const& store, std::filesystem::path const& from,
-                                 std::filesystem::path const& to, std::set<std::string> videos);
-// For a disk that is full: it still takes what is written over what it has. The file must tell whose it is, or the next
-// start passes over it. After a failure it is as it was.
-bool move_in_place(std::filesystem::path const& old_file, std::filesystem::path const& new_file,
-                   MovedKey const& keys);
+                                 std::filesystem::path const& to, std::set<std::string> const& videos);
 
 // `kept` is a BehindWriter's: what is not on the disk yet counts, too. `load(key)` gives none for a file that holds
 // nothing, or that cannot be used. What another film left under the new key stays, and so does the old file then.
@@ -36,12 +32,10 @@ void take_along(std::filesystem::path const& store, std::filesystem::path const&
         auto value = kept.latest(was);
         if (!value) value = load(was);
         if (!value) continue;
+        // A full disk still takes another name, and whenever the program ends, one of the two has the file.
+        if (!is_old_version_folder(store)) std::filesystem::rename(old_file, new_file, error);
         kept.forget(was);
         kept.write_now(now, *std::move(value));
-        if (!kept.latest(now) || std::filesystem::exists(new_file, error))
-            std::filesystem::remove(old_file, error);
-        else if (!is_old_version_folder(store))
-            move_in_place(old_file, new_file, {was, now}); // and is written anew once there is room
     }
 }
 

@@ -32,6 +32,8 @@ OrderedJson message_record(StoredMessage const& message) {
             {"at", message.at}};
 }
 
+// The film is named for people only. Whose file it is, its own name tells, also after a move that found no room to
+// write this anew.
 OrderedJson file_record(std::string_view key, std::vector<StoredMessage> const& messages) {
     auto records = OrderedJson::array();
     std::ranges::transform(messages, std::back_inserter(records), message_record);
@@ -50,7 +52,6 @@ std::expected<StoredMessage, json::ParseError> read_message(Json const& record) 
 
 struct HistoryFile {
     std::uint64_t version = 0;
-    std::string video;
     std::vector<StoredMessage> messages;
 };
 std::expected<HistoryFile, json::ParseError> parse(std::string_view text) {
@@ -58,11 +59,10 @@ std::expected<HistoryFile, json::ParseError> parse(std::string_view text) {
     if (record.is_array() && record.size() == 3) // the same values without their names
         record = {{"version", record[0]}, {"video", record[1]}, {"messages", record[2]}};
     auto const version = json::as_unsigned(json::member(record, "version"));
-    auto video = json::as_text(json::member(record, "video"));
     auto const* const messages = json::member(record, "messages");
-    if (!version || !video || !messages || !messages->is_array())
-        return std::unexpected(json::ParseError{"no version, video or messages"});
-    HistoryFile file{.version = *version, .video = *std::move(video)};
+    if (!version || !messages || !messages->is_array())
+        return std::unexpected(json::ParseError{"no version or messages"});
+    HistoryFile file{.version = *version};
     for (Json const& message : *messages)
         file.messages.push_back(TRY(read_message(message)));
     return file;
@@ -89,8 +89,6 @@ std::optional<std::vector<StoredMessage>> read_file(fs::path const& path, std::s
     else if (file->version != format_version)
         logger.warn("chat history of format {} (expected {}), ignored: {}", file->version, format_version,
                     shown_path);
-    else if (file->video != key)
-        logger.warn("chat history of another video, ignored: {}", shown_path);
     else {
         auto messages = fit_to_limits(std::move(file->messages), key);
         logger.info("chat history read: {} message(s)", messages.size());

@@ -111,6 +111,7 @@ TEST_F(HistoryStoreTest, MovesOnAFullDiskWhatItWritesLater) {
     aiselkwin_tests::SmallDisk const disk(folder, "size=64k");
     if (!disk.mounted) GTEST_SKIP() << "only root may make a small disk";
     auto const was = temporary.file("films/old.mkv").parent_path(), now = temporary.path() / "tour";
+    temporary.file("films/new.mkv");
     HistoryStore store(folder, {});
     store.save(video_key(was / "old.mkv"), conversation("Of yesterday"));
     EXPECT_TRUE(store.load(key).receive());
@@ -123,8 +124,18 @@ TEST_F(HistoryStoreTest, MovesOnAFullDiskWhatItWritesLater) {
     fs::rename(was, now);
     store.follow_move(was, now);
     EXPECT_EQ(store.load(video_key(now / "old.mkv")).receive(), said);
-    EXPECT_EQ(HistoryFiles(folder).load(video_key(now / "old.mkv")), conversation("Of yesterday"))
-        << "what was saved goes along, should the program end before there is room";
+
+    // Killed now, the program shows at its next start what was saved, also when the folder moves again.
+    auto const saved = conversation("Of yesterday");
+    EXPECT_EQ(HistoryFiles(folder).load(video_key(now / "old.mkv")), saved);
+    for (auto const& [from, to] : {std::pair(now, was), std::pair(was, now)}) {
+        HistoryStore next(folder, {});
+        fs::rename(from, to);
+        next.follow_move(from, to);
+        finish(next);
+        EXPECT_EQ(HistoryFiles(folder).load(video_key(to / "old.mkv")), saved);
+    }
+
     fs::remove(folder / "film");
     EXPECT_THAT(finish(store), SizeIs(4)) << "it could not be written, under either name";
     for (auto const* const name : {"old.mkv", "new.mkv"}) {
@@ -149,7 +160,6 @@ TEST_F(HistoryStoreTest, SetsUnusableFilesAsideBeforeItWrites) {
         "",
         "{",
         R"({"version":2,"video":")" + key + R"(","messages":[]})",
-        R"({"version":1,"video":"/another.mkv","messages":[]})",
         start + R"({"role":"system","text":"","at":1}]})",
         start + "]}" + std::string(524'289, ' '),
     };
