@@ -115,25 +115,6 @@ key_header(providers::ProviderEntry const& provider, secrets::KeyStore const* ke
     return failed(provider, headers.error());
 }
 
-// Some services repeat the key that they refuse, whole or in part.
-bool repeats(std::string_view said, net::client::Header const& authorization) {
-    constexpr std::size_t telling = 6;
-    auto const key = authorization.text().substr(authorization.text().rfind(' ') + 1);
-    for (std::size_t at = 0; at + telling <= key.size(); ++at)
-        if (said.contains(key.substr(at, telling))) return true;
-    return false;
-}
-
-// The text is for people; what the service itself said helps whoever reads the log.
-std::unexpected<TranscriptionError> refused(providers::ProviderEntry const& provider,
-                                            providers::Refusal const& refusal,
-                                            net::client::Header const& key) {
-    auto const said = cloud::refusal_sentence(refusal.body);
-    logger.warn("cloud: {} refused the audio with HTTP {}: {}", provider.name, refusal.status,
-                repeats(said, key) ? "its words hold the key" : said);
-    return failed(provider, providers::error_for_status(refusal.status, refusal.body, refusal.retry_after));
-}
-
 // The answer's text.
 std::expected<std::string, TranscriptionError> send(CloudService const& service,
                                                     std::vector<net::client::Header> headers,
@@ -149,14 +130,18 @@ std::expected<std::string, TranscriptionError> send(CloudService const& service,
         {.max_answer_bytes = most_answer, .overall_timeout = std::chrono::minutes(10)});
     if (!client) return failed_request(client.error());
 
-    auto const key = headers.front();
     headers.push_back({"content-type", std::move(form.content_type)});
     headers.push_back({"accept", "application/json"});
     auto answer = client->send(
         {.url = *address, .method = "POST", .headers = std::move(headers), .body = std::move(form.body)},
         token);
     if (!answer) return failed_request(answer.error());
-    if (!answer->success()) return refused(provider, providers::read_refusal(*answer, token), key);
+    if (!answer->success()) {
+        // Its own words go nowhere, not even into the log: some services repeat the key that they refuse.
+        auto const refusal = providers::read_refusal(*answer, token);
+        return failed(provider,
+                      providers::error_for_status(refusal.status, refusal.body, refusal.retry_after));
+    }
     auto body = net::client::read_text(*answer, token);
     if (!body) return failed_request(body.error());
     return *std::move(body);

@@ -9,7 +9,7 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
-#include <fmt/ranges.h>
+#include <fmt/format.h>
 #include <iterator>
 #include <nlohmann/json.hpp>
 #include <unistd.h>
@@ -51,15 +51,6 @@ Form upload_form(std::string_view sound, SoundKind const& kind, std::string_view
     body += sound;
     fmt::format_to(std::back_inserter(body), "\r\n--{}--\r\n", boundary);
     return {.content_type = "multipart/form-data; boundary=" + boundary, .body = std::move(body)};
-}
-
-std::string refusal_sentence(std::string_view answer) {
-    constexpr std::size_t enough = 300;
-    auto const value = json::parse(answer, json::DuplicateKeys::LastWins);
-    auto const message =
-        json::as_text(json::member(json::member(value ? &*value : nullptr, "error"), "message"));
-    auto const words = text::words(message ? *message : answer);
-    return std::string(text::first_characters(fmt::to_string(fmt::join(words, " ")), enough));
 }
 
 std::expected<subtitles::SubtitleDocument, std::string> read_segments(std::string_view answer) {

@@ -24,9 +24,6 @@ struct Form {
 Form upload_form(std::string_view sound, SoundKind const& kind, std::string_view model,
                  std::optional<std::string> const& language);
 
-// What the service says about its refusal, on one line; empty where it says nothing.
-std::string refusal_sentence(std::string_view answer);
-
 // The error is a text of the interface.
 [[nodiscard]] std::expected<subtitles::SubtitleDocument, std::string> read_segments(std::string_view answer);
 

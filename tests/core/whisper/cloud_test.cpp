@@ -78,7 +78,7 @@ TEST_F(CloudTranscription, SaysWhatWentWrong) {
         int status;
         std::string answer, expected;
     } const cases[] = {
-        {401, R"({"error":{"message":"Invalid\nAPI Key"}})",
+        {401, R"({"error":{"message":"Incorrect API key provided: key-1"}})",
          "the transcription failed: Groq: the API key was refused (HTTP 401)"},
         {404, "", "the transcription failed: Groq: model not found"},
         {429, "", "the transcription failed: Groq: rate limited (HTTP 429)"},
@@ -95,8 +95,7 @@ TEST_F(CloudTranscription, SaysWhatWentWrong) {
         answer(c.answer, c.status);
         EXPECT_EQ(outcome(engine("key-1")), c.expected);
     }
-    EXPECT_THAT(log.take(),
-                testing::Contains(HasSubstr("Groq refused the audio with HTTP 401: Invalid API Key")));
+    EXPECT_THAT(log.take(), Not(testing::Contains(HasSubstr("key-1"))));
     auto const sent = server.requests().size();
 
     EXPECT_EQ(outcome(engine(" ")),
