@@ -3,7 +3,7 @@
 // What the program keeps for the next run (settings, conversations, markers) reaches the disk behind the
 // window's back: a thread of its own carries out what it is handed, in order. Until a value is on the disk,
 // `latest` answers from memory. What could not be written is tried again after the next write that succeeds, every
-// ten seconds, and at the end: there may be room by then.
+// minute, and at the end: there may be room by then.
 //
 //   BehindWriter<std::string, Markers> writer("slk-markers", [](auto const& key, auto const& markers) {
 //       return write_markers_file(folder, key, markers).has_value();
@@ -39,7 +39,8 @@ public:
     // What is not on the disk, and the way there. Shared with the thread, which may outlive the writer.
     class Kept {
     public:
-        explicit Kept(Save save) : save_(std::move(save)) {}
+        Kept(Save save, std::chrono::milliseconds between_attempts)
+            : save_(std::move(save)), between_attempts_(between_attempts) {}
 
         [[nodiscard]] std::optional<Value> latest(Key const& key) const {
             std::lock_guard const lock(mutex_);
@@ -94,6 +95,7 @@ public:
         }
 
         Save save_;
+        std::chrono::milliseconds between_attempts_;
         mutable std::mutex mutex_;
         std::map<Key, Newest> latest_;
         std::map<Key, Newest> refused_; // by the disk; only the writer's thread uses it
@@ -101,8 +103,9 @@ public:
     using Work = std::function<void(Kept&)>;
 
     // With a pause, only the newest values of a burst are written, once that long has passed without another.
-    BehindWriter(std::string name, Save save, std::chrono::milliseconds pause = {})
-        : name_(std::move(name)), kept_(std::make_shared<Kept>(std::move(save))) {
+    BehindWriter(std::string name, Save save, std::chrono::milliseconds pause = {},
+                 std::chrono::milliseconds between_attempts = std::chrono::minutes(1))
+        : name_(std::move(name)), kept_(std::make_shared<Kept>(std::move(save), between_attempts)) {
         auto [jobs, received] = channel<Job>();
         auto thread = start_thread(name_, [kept = kept_, jobs = std::move(received), pause]() mutable {
             carry_out(*kept, std::move(jobs), pause);
@@ -141,10 +144,10 @@ private:
     };
     using Job = std::variant<Write, Work>;
 
-    // Nobody may ever write here again before the program is killed.
+    // What was refused waits for no other write: there may be none before the program is killed.
     static std::optional<Job> next(Kept& kept, Receiver<Job>& jobs) {
         while (!kept.refused_.empty()) {
-            auto job = jobs.receive_for(std::chrono::seconds(10));
+            auto job = jobs.receive_for(kept.between_attempts_);
             if (job) return *std::move(job);
             if (job.error() == Nothing::Closed) return std::nullopt;
             kept.save_refused();

@@ -60,6 +60,21 @@ TEST(BehindWriter, TriesAgainOnceThereIsRoom) {
     EXPECT_EQ(writer.latest("a"), std::nullopt);
 }
 
+TEST(BehindWriter, NeedsNoOtherWriteToTryAgain) {
+    auto [sender, written] = channel<int>();
+    BehindWriter<std::string, int> writer(
+        "test-writer",
+        [&, attempts = 0](std::string const&, int value) mutable {
+            bool const is_full = ++attempts < 3;
+            if (!is_full) sender.send(value);
+            return !is_full;
+        },
+        {}, std::chrono::milliseconds(1));
+    writer.write("a", 5);
+    EXPECT_EQ(written.receive_for(soon), 5);
+    writer.stop(steady_clock::now() + soon);
+}
+
 TEST(BehindWriter, WritesOnlyTheNewestOfABurst) {
     std::vector<int> disk;
     BehindWriter<std::string, int> writer(
