@@ -107,8 +107,10 @@ std::expected<void, IoError> write_atomic(fs::path const& path, std::string_view
 std::expected<void, IoError> create_file(fs::path const& path, std::string_view text) {
     auto const name = path_parts::file_name(path);
     if (!name) return std::unexpected(IoError(EINVAL, "no file name"));
-    return write_whole(temporary_sibling(path.parent_path(), "." + *name), 0666,
-                       std::as_bytes(std::span(text)), path, platform::move_no_replace);
+    TRY(write_whole(temporary_sibling(path.parent_path(), "." + *name), 0666, std::as_bytes(std::span(text)),
+                    path, platform::move_no_replace));
+    platform::flush_name(path);
+    return {};
 }
 
 bool is_plain_file(fs::path const& path) {

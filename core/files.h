@@ -46,7 +46,7 @@ fs::path temporary_sibling(fs::path const& folder, std::string_view name);
                                                         std::span<std::byte const> bytes);
 [[nodiscard]] std::expected<void, IoError> write_atomic(fs::path const& path, std::string_view text);
 
-// Makes a file of the user's, there as a whole or not at all; EEXIST when anything has its name.
+// Makes a file of the user's, on the disk as a whole or not at all; EEXIST when anything has its name.
 [[nodiscard]] std::expected<void, IoError> create_file(fs::path const& path, std::string_view text);
 
 bool is_plain_file(fs::path const& path); // and no link to one

@@ -24,9 +24,9 @@ IoError system_error(int code = errno) {
 
 enum class Purpose { Copy, Move };
 
-// Copies one entry with all that is in it. Who may not read the original may not read the copy either, not even
-// while it is written. The copy of something that moves also has its links and dates, and is on the disk when this
-// is done: the source is thrown away then.
+// Copies one entry with all that is in it, and is done when that is on the disk. Who may not read the original may
+// not read the copy either, not even while it is written. The copy of something that moves also has its links and
+// dates.
 class Copier {
 public:
     Copier(Purpose purpose, CancelToken const& cancel) : purpose_(purpose), cancel_(cancel) {}
@@ -107,9 +107,8 @@ private:
             mode_t const of_folder = S_ISDIR(made.st_mode) ? (made.st_mode & S_ISGID) | S_IWUSR : 0;
             (void)fchmod(copy.get(), (original.st_mode & 0777) | of_folder);
         }
-        if (purpose_ == Purpose::Copy) return {};
         std::array const dates{original.st_atim, original.st_mtim};
-        (void)futimens(copy.get(), dates.data());
+        if (purpose_ == Purpose::Move) (void)futimens(copy.get(), dates.data());
         // EINVAL: a folder on a disk that keeps its names by other means
         if (fsync(copy.get()) != 0 && errno != EINVAL) return std::unexpected(system_error());
         return {};
@@ -192,7 +191,9 @@ std::expected<fs::path, IoError> copy_with(Copier& copier, fs::path const& sourc
 std::expected<fs::path, IoError> copy_into_folder(fs::path const& source, fs::path const& folder,
                                                   CancelToken const& cancel) {
     Copier copier(Purpose::Copy, cancel);
-    return copy_with(copier, source, folder);
+    auto copy = TRY(copy_with(copier, source, folder));
+    platform::flush_name(copy);
+    return copy;
 }
 
 std::string text_of(MoveError const& error) {

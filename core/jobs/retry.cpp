@@ -59,10 +59,11 @@ std::string told(RunFailed const& failed, std::string_view command,
     return text;
 }
 
-// Another command would meet the same full disk.
+// Another command would meet the same disk, full or gone.
 bool is_for_the_user(RunFailure const& failure) {
     auto const* const failed = std::get_if<RunFailed>(&failure);
-    return failed && failure_key(failed->error_lines) == "FfmpegError.NoSpace";
+    auto const key = failed ? failure_key(failed->error_lines) : std::nullopt;
+    return key == "FfmpegError.NoSpace" || key == "FfmpegError.Disconnected";
 }
 
 } // namespace

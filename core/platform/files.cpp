@@ -63,6 +63,16 @@ std::expected<void, SystemError> flush_to_disk(fs::path const& path) {
     return {}; // EINVAL: a folder on a disk that keeps its names by other means
 }
 
+std::expected<void, SystemError> flush_whole_disk(fs::path const& path) {
+    Descriptor const place(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!place) return std::unexpected(SystemError{errno});
+    return outcome(syncfs(place.get()));
+}
+
+void flush_name(fs::path const& file) {
+    if (auto const folder = path_parts::parent(file)) (void)flush_to_disk(folder->empty() ? "." : *folder);
+}
+
 std::expected<void, TrashError> move_to_trash(fs::path const& path) {
     std::unique_ptr<GFile, decltype(&g_object_unref)> const file(g_file_new_for_path(path.c_str()),
                                                                  g_object_unref);

@@ -20,6 +20,11 @@ namespace fs = std::filesystem;
 
 // Waits until the file's content, or a folder's list of names, is on the disk.
 [[nodiscard]] std::expected<void, SystemError> flush_to_disk(fs::path const& path);
+// The same for all that is on the path's disk: for many new files this is ten times as fast as one by one.
+[[nodiscard]] std::expected<void, SystemError> flush_whole_disk(fs::path const& path);
+// So that a new file is also found by its name, should its disk be pulled now. Some disks cannot promise it, and
+// have the name all the same.
+void flush_name(fs::path const& file);
 
 struct TrashError {
     std::string detail;

@@ -79,7 +79,10 @@ std::expected<fs::path, TranscriptionError> output_name(fs::path const& subtitle
         auto const name = std::string(text::first_bytes(stem, longest_name - ending.size())) + ending;
         auto candidate = path_parts::with_file_name(media, name);
         auto const moved = platform::move_no_replace(subtitles, candidate);
-        if (moved) return candidate;
+        if (moved) {
+            platform::flush_name(candidate);
+            return candidate;
+        }
         if (moved.error().code != EEXIST) return std::unexpected(Io{moved.error().text()});
     }
     return std::unexpected(Io{std::string(i18n::tr("Transcribe.NoFreeName"))});

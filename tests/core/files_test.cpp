@@ -203,15 +203,17 @@ TEST(Copying, ShowsNobodyWhatWasPrivate) {
     }
 }
 
-// Some network disks take every byte and tell only at the end that there was no room.
-TEST(Copying, IsNotDoneBeforeTheFileIsClosed) {
+// Some network disks take every byte and tell only at the end that there was no room, and a stick may be pulled as
+// soon as the copy is called done.
+TEST(Copying, IsNotDoneBeforeTheFileIsOnTheDisk) {
     TemporaryFolder const folder;
     auto const clip = folder.file("clip.mp4", "clip");
-    with_failing_call({.number = SYS_close, .error = EDQUOT}, [&] {
-        auto const copy = files::copy_into_folder(clip, folder.path());
-        ASSERT_FALSE(copy);
-        EXPECT_EQ(copy.error().code, EDQUOT);
-    });
+    for (long const call : {SYS_close, SYS_fsync})
+        with_failing_call({.number = call, .error = EDQUOT}, [&] {
+            auto const copy = files::copy_into_folder(clip, folder.path());
+            ASSERT_FALSE(copy);
+            EXPECT_EQ(copy.error().code, EDQUOT);
+        });
     EXPECT_EQ(entries_in(folder.path()), 1u);
 }
 

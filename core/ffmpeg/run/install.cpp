@@ -17,11 +17,12 @@ namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::ffmpeg::run"};
 
-std::unexpected<RunError> io_failure(int code, std::string text) {
-    return std::unexpected<RunError>(Io{{code, std::move(text)}});
+// Told like ffmpeg's own words: the user reads in their language that the disk is full, and no model is asked.
+std::unexpected<RunError> failure(std::string_view what, std::string_view reason) {
+    return std::unexpected<RunError>(Failed{{fmt::format("{}: {}", what, reason)}, 0});
 }
-std::unexpected<RunError> io_failure(platform::SystemError const& error) {
-    return io_failure(error.code, error.text());
+std::unexpected<RunError> not_in_place(std::string_view reason) {
+    return failure("the output did not get its name", reason);
 }
 
 std::expected<void, RunError> install_new(fs::path const& finished, fs::path const& output,
@@ -29,7 +30,7 @@ std::expected<void, RunError> install_new(fs::path const& finished, fs::path con
     auto const moved = moves.no_replace(finished, output);
     if (moved) return {};
     if (moved.error().code == EEXIST) return std::unexpected(OutputAppeared{});
-    return io_failure(moved.error());
+    return not_in_place(moved.error().text());
 }
 
 // The earlier file, while and after the new one gets its name.
@@ -38,12 +39,8 @@ struct SetAside {
     bool is_second_name; // it has its first one, too, which therefore is never without a file
 };
 
-// Told like ffmpeg's own words: the user reads in their language that the disk is full, and no model is asked.
-std::unexpected<RunError> disk_failure(std::string const& what, std::string const& reason) {
-    return std::unexpected<RunError>(Failed{{what + ": " + reason}, 0});
-}
-std::unexpected<RunError> not_set_aside(std::string const& reason) {
-    return disk_failure("the old output was not set aside", reason);
+std::unexpected<RunError> not_set_aside(std::string_view reason) {
+    return failure("the old output was not set aside", reason);
 }
 
 std::expected<SetAside, RunError> set_aside(fs::path const& output, Moves const& moves) {
@@ -82,7 +79,7 @@ std::expected<void, RunError> install_replacing(fs::path const& finished, fs::pa
     std::error_code error;
     auto const replace = [&]() -> std::expected<void, RunError> {
         auto const replaced = moves.replacing(finished, output);
-        return replaced ? std::expected<void, RunError>() : io_failure(replaced.error());
+        return replaced ? std::expected<void, RunError>() : not_in_place(replaced.error().text());
     };
     if (fs::symlink_status(output, error).type() != fs::file_type::regular) return replace();
     auto const earlier = set_aside(output, moves);
@@ -97,30 +94,30 @@ std::expected<void, RunError> install_replacing(fs::path const& finished, fs::pa
     }
     if (earlier->is_second_name) {
         fs::remove(earlier->path, error);
-        return io_failure(moved.error());
+        return not_in_place(moved.error().text());
     }
     auto const restored = moves.no_replace(earlier->path, output);
-    if (restored) return io_failure(moved.error());
+    if (restored) return not_in_place(moved.error().text());
     auto const kept_at = path_parts::display(earlier->path);
     logger.error("could not restore {} from {}: {}", path_parts::display(output), kept_at,
                  restored.error().text());
-    return io_failure(moved.error().code,
-                      fmt::format("{}; old output kept at {}", moved.error().text(), kept_at));
+    return not_in_place(fmt::format("{}; old output kept at {}", moved.error().text(), kept_at));
 }
 
 } // namespace
 
+std::expected<void, RunError> flush_output(TempOutput const& finished) {
+    auto const& flush =
+        finished.kind == TempOutput::Kind::Folder ? platform::flush_whole_disk : platform::flush_to_disk;
+    auto const flushed = flush(finished.path);
+    if (!flushed) return failure("the output did not reach the disk", flushed.error().text());
+    return {};
+}
+
 std::expected<void, RunError> install_output(fs::path const& finished, fs::path const& output,
                                              bool replace_confirmed, Moves const& moves) {
-    // What is told as created is on the disk, also when that is pulled a moment later; an earlier file goes only then.
-    if (auto const flushed = platform::flush_to_disk(finished); !flushed)
-        return disk_failure("the output did not reach the disk", flushed.error().text());
-    TRY(replace_confirmed ? install_replacing(finished, output, moves)
-                          : install_new(finished, output, moves));
-    // And its name: some disks cannot, and have it all the same.
-    if (auto const folder = path_parts::parent(output))
-        (void)platform::flush_to_disk(folder->empty() ? "." : *folder);
-    return {};
+    return replace_confirmed ? install_replacing(finished, output, moves)
+                             : install_new(finished, output, moves);
 }
 
 std::expected<std::vector<fs::path>, IoError> work_outputs(fs::path const& work_folder) {
@@ -140,7 +137,7 @@ std::expected<std::vector<fs::path>, IoError> work_outputs(fs::path const& work_
 std::expected<std::vector<fs::path>, RunError> install_work_outputs(fs::path const& work_folder,
                                                                     fs::path const& output) {
     auto const files = work_outputs(work_folder);
-    if (!files) return std::unexpected(Io{files.error()});
+    if (!files) return not_in_place(files.error().text);
     std::vector<fs::path> installed;
     for (auto const& file : *files) {
         auto const destination = path_parts::with_file_name(output, file.filename().native());

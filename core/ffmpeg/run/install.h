@@ -27,6 +27,9 @@ struct Moves {
         platform::move_to_trash;
 };
 
+// Comes before the names: what is told as created is on the disk, also when that is pulled a moment later.
+[[nodiscard]] std::expected<void, RunError> flush_output(TempOutput const& finished);
+
 // After a failure the finished file is still where it was.
 [[nodiscard]] std::expected<void, RunError> install_output(std::filesystem::path const& finished,
                                                            std::filesystem::path const& output,

@@ -47,7 +47,6 @@ IoError io_error(std::error_code const& error) {
 std::string text_of(RunError const& error) {
     return match(
         error, [](Spawn const& e) { return "could not start ffmpeg: " + e.error.text; },
-        [](Io const& e) { return "ffmpeg could not be read: " + e.error.text; },
         [](WasCancelled const&) { return std::string("ffmpeg was cancelled"); },
         [](OutputExists const&) { return std::string("the output file already exists"); },
         [](OutputAppeared const&) {

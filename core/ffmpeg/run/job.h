@@ -41,18 +41,15 @@ struct IoError {
 struct Spawn {
     IoError error;
 };
-struct Io {
-    IoError error;
-};
 struct WasCancelled {};
 struct OutputExists {};
 struct OutputAppeared {};
 struct OutOfMemory {}; // the kernel ended ffmpeg
 struct Failed {
-    std::vector<std::string> lines; // the last of ffmpeg's error output
+    std::vector<std::string> lines; // the last of ffmpeg's error output, or what a disk refused
     int exit_code = 0;
 };
-using RunError = std::variant<Spawn, Io, WasCancelled, OutputExists, OutputAppeared, OutOfMemory, Failed>;
+using RunError = std::variant<Spawn, WasCancelled, OutputExists, OutputAppeared, OutOfMemory, Failed>;
 std::string text_of(RunError const& error);
 
 // What a run cleans up when it does not end well.

@@ -114,7 +114,7 @@ std::expected<Finished, RunError> follow(process::Child child, Clock::time_point
         read_lines(pipe, [&](std::string_view line) { kept->add(line); });
     });
     for (auto const* reader : {&progress_reader, &error_reader})
-        if (!*reader) return std::unexpected(Io{{0, reader->error().detail}});
+        if (!*reader) return std::unexpected(Spawn{{0, reader->error().detail}});
 
     Finished finished;
     auto const take_in = [&](Report const& report) {
@@ -185,7 +185,7 @@ bool series_exists(gate::PreparedCommand const& command, fs::path const& output)
 
 std::expected<TempOutput, RunError> choose_temporary(PreparedJob const& job) {
     auto path = job.is_sequence ? make_work_folder(job.output) : partial_output(job.output);
-    if (!path) return std::unexpected(Io{std::move(path).error()});
+    if (!path) return std::unexpected(Failed{{std::move(path).error().text}, 0});
     return TempOutput{job.is_sequence ? TempOutput::Kind::Folder : TempOutput::Kind::File, *std::move(path)};
 }
 
@@ -203,10 +203,10 @@ std::expected<Finished, RunError> run_ffmpeg(PreparedJob const& job, fs::path co
     if (events.starting) events.starting(command.arguments);
     auto const start = Clock::now();
     auto child = process::spawn_child(command);
-    std::error_code error; // it starts in the film's folder, which goes with a disk that is pulled
-    if (!child && !command.folder.empty() && !fs::is_directory(command.folder, error))
-        return std::unexpected(Failed{{path_parts::display(command.folder) + ": Input/output error"}, 0});
-    if (!child) return std::unexpected(Spawn{{child.error().code, child.error().text()}});
+    if (!child) {
+        if (auto fault = folder_fault(command.folder)) return std::unexpected(Failed{{*std::move(fault)}, 0});
+        return std::unexpected(Spawn{{child.error().code, child.error().text()}});
+    }
 
     auto finished =
         TRY(follow(*std::move(child), start, output, job.expected_length, events.progress, cancel));
@@ -251,9 +251,15 @@ std::expected<std::vector<fs::path>, RunError> run_job(PreparedJob job, JobEvent
         record_speed(*encoder, *finished.speed, finished.took);
     tell_of_end(finished, events);
 
-    if (job.is_sequence) return install_work_outputs(temporary.path, job.output);
-    TRY(install_output(temporary.path, job.output, job.replace_confirmed));
-    return std::vector{job.output};
+    TRY(flush_output(temporary));
+    if (cancel.stop_requested()) return std::unexpected(WasCancelled{}); // a slow disk took its time
+    std::vector created{job.output};
+    if (job.is_sequence)
+        created = TRY(install_work_outputs(temporary.path, job.output));
+    else
+        TRY(install_output(temporary.path, job.output, job.replace_confirmed));
+    platform::flush_name(job.output);
+    return created;
 }
 
 std::expected<void, RunError> run_filter(PreparedJob const& job, JobEvents const& events,

@@ -67,6 +67,12 @@ bool tells_of_read_error(std::string_view line) {
     return line.ends_with(": Input/output error");
 }
 
+std::optional<std::string> folder_fault(fs::path const& folder) {
+    std::error_code error;
+    if (folder.empty() || fs::is_directory(fs::status(folder, error))) return std::nullopt;
+    return path_parts::display(folder) + ": Input/output error";
+}
+
 Sources::Sources(JobCommand const& command) {
     for (auto& file : files_read_by(command)) {
         struct stat status {};
@@ -91,10 +97,7 @@ std::optional<std::string> output_fault(TempOutput const& output, fs::path const
                                         std::span<std::string const> error_lines) {
     auto const unfinished = std::ranges::find_if(error_lines, tells_of_unfinished_file);
     if (unfinished != error_lines.end()) return *unfinished;
-    std::error_code error;
-    if (auto const folder = folder_of(output);
-        !fs::is_directory(fs::status(folder, error))) // its disk was pulled
-        return path_parts::display(folder) + ": Input/output error";
+    if (auto fault = folder_fault(folder_of(output))) return fault;
     auto const file = first_file(output);
     auto const ffprobe = path_parts::parent(ffmpeg).value_or("") / executable_name(ExecutableRole::Ffprobe);
     if (!file || size_of(*file) == 0 || !probe::holds_packet(ffprobe, *file).value_or(true))

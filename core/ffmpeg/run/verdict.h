@@ -18,6 +18,9 @@ namespace aiselkwin_core::ffmpeg::run {
 
 bool tells_of_read_error(std::string_view line);
 
+// What ffmpeg would say of a folder that is gone: a disk that is pulled takes its folders along.
+std::optional<std::string> folder_fault(std::filesystem::path const& folder);
+
 // The files that a run reads, as they were when it began.
 class Sources {
 public:

@@ -4,15 +4,18 @@
 #include "core/base/text.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/verdict.h"
+#include "tests/support/failing_call.h"
 #include "tests/support/media.h"
 #include "tests/support/small_disk.h"
 #include "tests/support/temporary_folder.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <fmt/ranges.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 namespace aiselkwin_core::ffmpeg::run {
@@ -133,6 +136,25 @@ TEST_F(Job, ReplacesAFilmOnlyByAWholeOne) {
     fs::create_directory(stick);
     elsewhere.ffmpeg = script("rm -r '" + stick.native() + "'"); // as when it is pulled
     EXPECT_EQ(last_words(elsewhere), stick.native() + ": Input/output error");
+    auto too_late = plain("sound.wav", {});
+    std::get<PlainJob>(too_late.command).input = stick / "film.mp4";
+    EXPECT_EQ(last_words(too_late), stick.native() + ": Input/output error");
+}
+
+TEST_F(Job, CreatesNothingThatIsNotOnTheDisk) {
+    struct {
+        long call;
+        PreparedJob job;
+    } const cases[] = {{SYS_fsync, plain("sound.wav", {})},
+                       {SYS_syncfs, numbered("shot_%02d.png", {"-frames:v", "2"})}};
+    for (auto const& c : cases)
+        aiselkwin_tests::with_failing_call({.number = c.call, .error = EIO}, [&] {
+            auto const result = run_job(c.job, {}, {});
+            ASSERT_FALSE(result);
+            EXPECT_EQ(std::get<Failed>(result.error()).lines.back(),
+                      "the output did not reach the disk: Input/output error");
+            EXPECT_EQ(files(), "");
+        });
 }
 
 TEST_F(Job, RemovesWhatACrashLeft) {

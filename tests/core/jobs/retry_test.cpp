@@ -94,8 +94,10 @@ TEST(Retry, EndsAtItsLimit) {
     EXPECT_EQ(gave_up_notice(std::get<GaveUp>(end).limit),
               "The ffmpeg command still fails: given up after 2 attempts.");
     EXPECT_TRUE(std::holds_alternative<NoRetry>(next_retry({0, 0}, failure, "", {})));
-    RunFailure const full_disk = RunFailed{"x", {"av_interleaved_write_frame(): No space left on device"}};
-    EXPECT_TRUE(std::holds_alternative<NoRetry>(next_retry({0, 2}, full_disk, "", {})));
+    for (auto const* const disk : {"No space left on device", "Input/output error"}) {
+        RunFailure const refused = RunFailed{"x", {std::string("av_interleaved_write_frame(): ") + disk}};
+        EXPECT_TRUE(std::holds_alternative<NoRetry>(next_retry({0, 2}, refused, "", {}))) << disk;
+    }
 }
 
 TEST(Retry, ExplainsFailuresByTheirCause) {
@@ -104,6 +106,10 @@ TEST(Retry, ExplainsFailuresByTheirCause) {
     std::vector<std::string> const subtitles_in_mp4{
         "Could not write header for output file #0 (incorrect codec parameters ?): Invalid argument"};
     EXPECT_EQ(failure_text(subtitles_in_mp4), i18n::tr("FfmpegError.TrackFormat"));
+    std::vector<std::string> const from_a_pulled_disk{
+        "[mov @ 0x55] error reading header", "a.mp4: Invalid data found when processing input",
+        "the output did not reach the disk: Input/output error"};
+    EXPECT_EQ(failure_text(from_a_pulled_disk), i18n::tr("FfmpegError.Disconnected"));
     EXPECT_EQ(failure_text(std::vector<std::string>{"a riddle"}), "ffmpeg failed; see Details.");
     ffmpeg::run::Failed const empty{{"Qavg: nan", "the output is empty: the command leaves nothing"}, 0};
     EXPECT_EQ(failure_text(ffmpeg::run::RunError(empty)), i18n::tr("FfmpegError.EmptyOutput"));
