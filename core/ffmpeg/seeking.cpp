@@ -75,6 +75,10 @@ Sight look_at(std::filesystem::path const& ffmpeg, probe::MediaInfo const& film,
     return {.lead = std::min(lead.value_or(moment), moment), .stands = true};
 }
 
+std::string nothing_after(Duration latest) {
+    return fmt::format("setpts=PTS+gt(STARTT\\,{:.6f})*2000000000/TB,trim=end=1000000000", latest.seconds());
+}
+
 std::vector<std::string> with_exact_seek(std::filesystem::path const& film, std::vector<std::string> options,
                                          Seek const& seek) {
     auto const written = std::ranges::find(options, "-ss");

@@ -26,6 +26,10 @@ struct Sight {
 Sight look_at(std::filesystem::path const& ffmpeg, probe::MediaInfo const& film, Duration moment,
               CancelToken const& cancel);
 
+// Filters for who would rather ask only where it matters: they let no picture through when the first one comes later
+// than this. Then ffmpeg has landed behind what is seen, and ends at once.
+std::string nothing_after(Duration latest);
+
 struct Seek {
     // How far before the moment the picture is read that stands there. It comes out with a time below zero, for an
     // "fps" with "start_time=0", and nothing but filters ends the part: ffmpeg would count it from there.
