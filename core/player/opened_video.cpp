@@ -33,14 +33,6 @@ void look_around(OpenedVideo& video) {
             video.subtitle_files.push_back(tracks::file_in_folder(*video.folder, name));
 }
 
-// One pause is enough: sent into it, ffmpeg may land behind it.
-bool may_stand(ffmpeg::probe::MediaInfo const& media) {
-    constexpr double noticed = 0.5; // seconds
-    if (!media.uneven_rate) return false;
-    double const missing = 1 - media.frame_rate.value_or(0) / *media.uneven_rate;
-    return missing * media.duration.seconds() > noticed;
-}
-
 using Probe = std::expected<ffmpeg::probe::PlayerProbe, ffmpeg::probe::ProbeError>;
 using Found = std::expected<ffmpeg::locate::FfmpegLocation, ffmpeg::locate::LocateError>;
 
@@ -71,10 +63,9 @@ opening::Answer opened(opening::Question const& question, ffmpeg::locate::Ffmpeg
     auto const display = ffmpeg::probe::display_size(probe->info);
     if ((display.width == 0 || display.height == 0) && probe->info.audio_tracks.empty())
         return NothingToPlay{};
-    bool const is_plain = probe->is_plain && !may_stand(probe->info);
     OpenedVideo video{.media = std::move(probe->info),
                       .picture_end = probe->picture_end,
-                      .is_plain = is_plain,
+                      .is_plain = probe->is_plain,
                       .ffmpeg = std::move(ffmpeg),
                       .folder = path_parts::parent(question.video),
                       .storage_key = chat::history_store::video_key(question.video)};
@@ -93,7 +84,6 @@ VideoPipeRequest pictures_of(ffmpeg::probe::MediaInfo const& media, fs::path ffm
             .frame_rate = rate,
             .delay = media.video_delay,
             .clock = media.clock,
-            .may_stand = may_stand(media),
             .matrix = video_frame::matrix_of(media.color_space, lies ? display.width : display.height),
             .decoder_threads = video_pipe::threads_for(display.width, display.height, rate),
             .has_sound = !media.audio_tracks.empty()};

@@ -93,6 +93,30 @@ std::expected<void, process::SystemError> read_early_pictures(platform::Descript
     return read_pictures(from, size, request, PictureFormat::Yuv420p, deliver, mark);
 }
 
+// How long before the request's place ffmpeg's seek goes. The first pictures of an AVI are broken after any seek;
+// decoding them from the beginning costs nothing more, since the key frame before them is the first one.
+Duration lead_of(VideoPipeRequest const& request) {
+    if (request.start < seconds(1)) return request.start;
+    return request.lead.value_or(ffmpeg::lead_in(request.source, request.start));
+}
+
+// Into a picture that stands for long: it comes before the place, and ffmpeg may miss it.
+bool seeks_blindly(VideoPipeRequest const& request) {
+    return !request.lead && !request.start.is_zero() && lead_of(request).is_zero();
+}
+
+Duration look_for_lead(VideoPipeRequest const& request, CancelToken const& stop) {
+    ffmpeg::probe::MediaInfo const film{.path = request.source, .clock = request.clock};
+    return ffmpeg::look_at(request.ffmpeg, film, request.start, stop).lead;
+}
+
+Deliver noting(bool& delivered, Deliver const& deliver) {
+    return [&](VideoFrame picture) {
+        delivered = true;
+        deliver(std::move(picture));
+    };
+}
+
 // Until the last picture. What went wrong, if anything did.
 std::optional<std::string> decode(VideoPipeRequest request, PictureFormat format, Deliver const& deliver,
                                   CancelToken const& stop) {
@@ -100,16 +124,17 @@ std::optional<std::string> decode(VideoPipeRequest request, PictureFormat format
     if (!size || request.frame_rate.numerator == 0)
         return fmt::format("no {} picture of {}x{} pixels", name_of(format), request.width, request.height);
     throw_if_cancelled(stop); // the next seek came first
-    if (request.may_stand)
-        request.lead = ffmpeg::look_at(request.ffmpeg, {.path = request.source, .clock = request.clock},
-                                       request.start, stop)
-                           .lead;
     auto child =
         process::spawn_child(pipe_run::command(request.ffmpeg, video_pipe::build_command(request, format)));
     if (!child) return fmt::format("ffmpeg could not start: {}", child.error().text());
-    return pipe_run::read_to_end(
+    bool delivered = false;
+    auto const pass_on = noting(delivered, deliver);
+    auto failed = pipe_run::read_to_end(
         std::move(*child), "pictures",
-        [&](auto const& output) { return read_pictures(output, *size, request, format, deliver); }, stop);
+        [&](auto const& output) { return read_pictures(output, *size, request, format, pass_on); }, stop);
+    if (failed || delivered || !seeks_blindly(request)) return failed;
+    request.lead = look_for_lead(request, stop);
+    return decode(std::move(request), format, deliver, stop);
 }
 
 // Tells an ffmpeg that waits for it which film it reads, and from where.
@@ -125,21 +150,19 @@ bool send_off(platform::Descriptor& input, VideoPipeRequest const& request) {
 std::optional<std::string> decode_when_told(Receiver<VideoPipeRequest>& told, process::Command const& command,
                                             Deliver const& deliver, CancelToken const& stop) {
     auto child = process::spawn_child(command);
-    auto const request = told.receive(stop);
+    auto request = told.receive(stop);
     if (!request) return std::nullopt;
     auto const size = bytes_of(PictureFormat::Yuv420p, request->width, request->height);
     if (child && size && (!child->input || send_off(child->input, *request))) {
         bool delivered = false;
-        auto const pass_on = [&](VideoFrame picture) {
-            delivered = true;
-            deliver(std::move(picture));
-        };
+        auto const pass_on = noting(delivered, deliver);
         auto failed = pipe_run::read_to_end(
             std::move(*child), "pictures",
             [&](auto const& output) { return read_early_pictures(output, *size, *request, pass_on); }, stop);
-        if (!failed || delivered) return failed;
+        if (delivered) return failed;
+        if (!failed) request->lead = look_for_lead(*request, stop);
     }
-    return decode(*request, PictureFormat::Yuv420p, deliver, stop);
+    return decode(*std::move(request), PictureFormat::Yuv420p, deliver, stop);
 }
 
 } // namespace
@@ -272,13 +295,6 @@ void append(Arguments& to, auto const& more) {
     to.insert(to.end(), std::begin(more), std::end(more));
 }
 
-// How long before the request's place ffmpeg's seek goes. The first pictures of an AVI are broken after any seek;
-// decoding them from the beginning costs nothing more, since the key frame before them is the first one.
-Duration lead_of(VideoPipeRequest const& request) {
-    if (request.start < seconds(1)) return request.start;
-    return std::max(request.lead, ffmpeg::lead_in(request.source, request.start));
-}
-
 // To the key frame before a moment. Its pictures have to be decoded in any case, and the last one before the moment
 // may be what stands there: in a screen recording for minutes.
 Arguments rough_seek(Duration to) {
@@ -303,6 +319,13 @@ std::string steady_rate(VideoPipeRequest const& request, Duration lead) {
     double const places = request.delay.seconds() * rate + tolerance;
     return steady_rate(fmt::format("{:.9f}", (places - std::floor(places) - tolerance) / rate), lead,
                        fmt::format("{}/{}", numerator, denominator));
+}
+
+// The same where ffmpeg may land behind the place: only from a picture on that is shown there.
+std::string checked_rate(VideoPipeRequest const& request) {
+    auto const half_a_place = video_frame::start_of(1, request.frame_rate).nanoseconds() / 2;
+    return fmt::format("{},{}", ffmpeg::nothing_after(request.delay + Duration::of_nanoseconds(half_a_place)),
+                       steady_rate(request, {}));
 }
 
 // The subtitles come from a second opening of the film that begins up to ten seconds earlier, so that a
@@ -386,7 +409,7 @@ Arguments told_pictures() {
 std::vector<std::string> build_waiting_command(VideoPipeRequest const& request) {
     Arguments arguments{"-nostdin", "-hide_banner", "-loglevel", "error", "-copyts"};
     append(arguments, ffmpeg::input_to_come({"-threads", std::to_string(request.decoder_threads)}));
-    append(arguments, picture_output(steady_rate(request, {}), size_of(request)));
+    append(arguments, picture_output(checked_rate(request), size_of(request)));
     append(arguments, told_pictures());
     return arguments;
 }
@@ -414,7 +437,7 @@ std::vector<std::string> build_unseen_command(VideoPipeRequest const& request, P
 
 std::vector<std::string> build_command(VideoPipeRequest const& request, PictureFormat format) {
     auto const lead = lead_of(request);
-    auto const rate = steady_rate(request, lead);
+    auto const rate = seeks_blindly(request) ? checked_rate(request) : steady_rate(request, lead);
     auto arguments = input_from(request, lead);
     if (request.overlay_subtitle)
         append_overlay(arguments, request, *request.overlay_subtitle, rate,

@@ -27,11 +27,11 @@ struct VideoPipeRequest {
     std::optional<std::uint32_t> overlay_subtitle; // a subtitle stream of pictures, burnt in
     Duration start;
     FrameRate frame_rate;
-    Duration delay;         // how much later than the source its pictures begin
-    Duration clock;         // what the source's own clock shows at its beginning
-    bool may_stand = false; // a picture, for so long that ffmpeg could land behind it
-    Duration lead;          // how far before the start it is then read: the pipe's thread finds out
-    std::uint64_t tag = 0;  // copied into every picture
+    Duration delay; // how much later than the source its pictures begin
+    Duration clock; // what the source's own clock shows at its beginning
+    std::optional<Duration>
+        lead;              // how far before the start it is read: found out where ffmpeg lands behind it
+    std::uint64_t tag = 0; // copied into every picture
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     ColourMatrix matrix = ColourMatrix::Bt709; // the film's

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <fmt/format.h>
+#include <functional>
 #include <vector>
 
 namespace aiselkwin_core::vision::capture {
@@ -31,18 +32,24 @@ Arguments leading_arguments() {
     return {"-hide_banner", "-nostdin", "-loglevel", "error"};
 }
 
-// Adds the input and gives the filters that leave of it the one frame that is on the screen at the position:
+struct Moment {
+    Duration position;
+    std::optional<Duration> lead{}; // how far before it ffmpeg begins to read, once somebody has looked
+};
+
+// Adds the input and gives the filters that leave of it the one frame that is on the screen at the moment:
 // the last that begins at or before it, also beyond the film's end. Its pixels are made square.
-std::string append_input(Arguments& arguments, std::filesystem::path const& ffmpeg,
-                         std::filesystem::path const& film, Duration position, CancelToken const& cancel,
+std::string append_input(Arguments& arguments, std::filesystem::path const& film, Moment const& moment,
                          Arguments options = {}) {
-    auto const lead = ffmpeg::look_at(ffmpeg, {.path = film}, position, cancel).lead;
-    auto const start = position - lead;
+    auto const lead = moment.lead.value_or(ffmpeg::lead_in(film, moment.position));
+    auto const start = moment.position - lead;
     // Without "accurate" seeking the frames before the position come too. A still picture bears no seek at all.
     if (!start.is_zero()) append(options, {"-noaccurate_seek", "-ss", numbers::fixed(start.seconds(), 3)});
     for (auto& argument : ffmpeg::confined_input(film, options))
         arguments.push_back(std::move(argument));
-    return fmt::format("tpad=stop=-1:stop_mode=clone,fps=1000:start_time={},trim=end_frame=1,{}",
+    bool const may_miss = !moment.lead && lead.is_zero() && !start.is_zero();
+    return fmt::format("{}tpad=stop=-1:stop_mode=clone,fps=1000:start_time={},trim=end_frame=1,{}",
+                       may_miss ? ffmpeg::nothing_after(Duration(0, 500'000)) + "," : "",
                        numbers::fixed(lead.seconds(), 3), media::square_pixels);
 }
 
@@ -54,14 +61,17 @@ void append_output(Arguments& arguments, Encoding encoding) {
     append(arguments, {"-f", "image2pipe", "pipe:1"});
 }
 
+// A sheet without one of them would be none: the frames behind it would take its place. "shuffleframes" gives them on
+// as they are, once all are there.
 std::string sheet_graph(std::span<std::string const> frames, std::size_t columns) {
-    std::string graph, labels;
+    std::string graph, labels, order;
     for (std::size_t i = 0; i < frames.size(); ++i) {
         graph += fmt::format("[{}:V:0]{},scale={}:-2,setsar=1[t{}];", i, frames[i], sheet_picture_width, i);
         labels += fmt::format("[t{}]", i);
+        order += fmt::format("{} ", i);
     }
-    return fmt::format("{}{}concat=n={}:v=1:a=0,tile={}x{}[out]", graph, labels, frames.size(), columns,
-                       (frames.size() + columns - 1) / columns);
+    return fmt::format("{}{}concat=n={}:v=1:a=0,shuffleframes={},tile={}x{}[out]", graph, labels,
+                       frames.size(), order, columns, (frames.size() + columns - 1) / columns);
 }
 
 using ReadResult = std::expected<std::string, process::SystemError>;
@@ -101,11 +111,24 @@ std::expected<ImageAttachment, CaptureError> run(std::filesystem::path const& ff
     return ImageAttachment{.media_type = std::string(expected), .data = *std::move(data)};
 }
 
-std::expected<ImageAttachment, CaptureError> capture_frame(std::filesystem::path const& ffmpeg,
-                                                           Arguments arguments, Encoding encoding,
-                                                           CancelToken const& cancel) {
+using Command = std::function<Arguments(std::span<Moment const>)>;
+
+// Sent to a picture that stands for long, ffmpeg may land behind it, and gives nothing. Only then it is worth a look how
+// far before the moments it has to begin.
+std::expected<ImageAttachment, CaptureError> capture_moments(std::filesystem::path const& ffmpeg,
+                                                             std::filesystem::path const& media,
+                                                             std::vector<Moment> moments,
+                                                             Command const& command, Encoding encoding,
+                                                             CancelToken const& cancel) {
     try {
-        return run(ffmpeg, std::move(arguments), encoding, cancel);
+        auto picture = run(ffmpeg, command(moments), encoding, cancel);
+        if (picture || !std::holds_alternative<NoFrame>(picture.error())) return picture;
+        auto const info =
+            ffmpeg::probe::probe_with_program(ffmpeg::probe::ffprobe_beside(ffmpeg), media, cancel);
+        if (!info || !info->video_codec) return picture;
+        for (auto& [position, lead] : moments)
+            lead = ffmpeg::look_at(ffmpeg, {.path = media, .clock = info->clock}, position, cancel).lead;
+        return run(ffmpeg, command(moments), encoding, cancel);
     } catch (Cancelled const&) {
         return std::unexpected(WasCancelled{});
     }
@@ -129,12 +152,15 @@ std::expected<ImageAttachment, CaptureError> capture_args(std::filesystem::path 
                                                           std::filesystem::path const& media,
                                                           Duration position, std::uint32_t largest_width,
                                                           Encoding encoding, CancelToken const& cancel) {
-    auto arguments = leading_arguments();
-    auto const frame = append_input(arguments, ffmpeg, media, position, cancel);
-    append(arguments, {"-map", "0:V:0", "-frames:v", "1", "-an", "-sn", "-vf",
-                       fmt::format("{},scale='min({},iw)':-2", frame, largest_width)});
-    append_output(arguments, encoding);
-    return capture_frame(ffmpeg, std::move(arguments), encoding, cancel);
+    auto const command = [&](std::span<Moment const> moments) {
+        auto arguments = leading_arguments();
+        auto const frame = append_input(arguments, media, moments.front());
+        append(arguments, {"-map", "0:V:0", "-frames:v", "1", "-an", "-sn", "-vf",
+                           fmt::format("{},scale='min({},iw)':-2", frame, largest_width)});
+        append_output(arguments, encoding);
+        return arguments;
+    };
+    return capture_moments(ffmpeg, media, {{position}}, command, encoding, cancel);
 }
 
 std::expected<ImageAttachment, CaptureError> contact_sheet(std::filesystem::path const& ffmpeg,
@@ -143,16 +169,20 @@ std::expected<ImageAttachment, CaptureError> contact_sheet(std::filesystem::path
                                                            std::uint32_t columns, CancelToken const& cancel) {
     if (positions.empty()) return std::unexpected(NoFrame{});
     positions = positions.first(std::min(positions.size(), most_pictures));
-    auto arguments = leading_arguments();
-    std::vector<std::string> frames;
-    // All of their decoders are open at once: one thread each is quicker.
-    for (auto const position : positions)
-        frames.push_back(append_input(arguments, ffmpeg, media, position, cancel, {"-threads", "1"}));
-    auto const used_columns = std::clamp<std::size_t>(columns, 1, positions.size());
-    append(arguments,
-           {"-filter_complex", sheet_graph(frames, used_columns), "-map", "[out]", "-frames:v", "1"});
-    append_output(arguments, Encoding::Jpeg);
-    return capture_frame(ffmpeg, std::move(arguments), Encoding::Jpeg, cancel);
+    auto const command = [&](std::span<Moment const> moments) {
+        auto arguments = leading_arguments();
+        std::vector<std::string> frames;
+        // All of their decoders are open at once: one thread each is quicker.
+        for (auto const& moment : moments)
+            frames.push_back(append_input(arguments, media, moment, {"-threads", "1"}));
+        auto const used_columns = std::clamp<std::size_t>(columns, 1, moments.size());
+        append(arguments,
+               {"-filter_complex", sheet_graph(frames, used_columns), "-map", "[out]", "-frames:v", "1"});
+        append_output(arguments, Encoding::Jpeg);
+        return arguments;
+    };
+    return capture_moments(ffmpeg, media, {positions.begin(), positions.end()}, command, Encoding::Jpeg,
+                           cancel);
 }
 
 } // namespace aiselkwin_core::vision::capture

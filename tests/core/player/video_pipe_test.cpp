@@ -190,7 +190,8 @@ TEST(VideoPipe, ShowsEachPictureOnce) {
         EXPECT_EQ(seen[i], i);
 }
 
-// Also where it began long before, or where the rate is that of a camera whose clock is a little off.
+// Also where it began long before and ends with a key frame, which ffmpeg finds by the time at which it is decoded, or
+// where the rate is that of a camera whose clock is a little off.
 TEST(VideoPipe, SeeksToThePictureThatPlayingShowsThere) {
     using aiselkwin_tests::timed_picture;
     struct {
@@ -198,11 +199,25 @@ TEST(VideoPipe, SeeksToThePictureThatPlayingShowsThere) {
         std::string filter;
     } const films[] = {{"stands.mp4", "select=lt(n\\,30)*not(mod(n\\,3))+gt(n\\,110)"},
                        {"stands.mkv", "select=lt(n\\,30)+gt(n\\,110)"},
+                       {"stands-briefly.mp4", "select=lt(n\\,60)+gt(n\\,66)"},
                        {"on-no-grid.mp4", "setpts=PTS+mod(N*7\\,11)*0.003/TB"},
                        {"slow-clock.mp4", "setpts=N*1499/45000/TB"}};
-    std::vector<std::string> const codec{
-        "-vsync", "passthrough", "-video_track_timescale", "90000", "-c:v", "libx264", "-qp", "0",
-        "-g",     "60"};
+    std::vector<std::string> const codec{"-vsync",
+                                         "passthrough",
+                                         "-video_track_timescale",
+                                         "90000",
+                                         "-c:v",
+                                         "libx264",
+                                         "-qp",
+                                         "1",
+                                         "-bf",
+                                         "2",
+                                         "-sc_threshold",
+                                         "0",
+                                         "-g",
+                                         "60",
+                                         "-force_key_frames",
+                                         "4.44"};
     for (auto const& [name, filter] : films) {
         auto const film =
             aiselkwin_tests::media(name, joined({timed_picture("settb=1/90000," + filter, 6), codec}));

@@ -51,6 +51,23 @@ TEST(Capture, TakesTheFrameOnTheScreen) {
     }
 }
 
+// ffmpeg finds the key frame that ends a pause within it.
+TEST(Capture, TakesTheFrameThatStandsThere) {
+    auto const film = aiselkwin_tests::media(
+        "standing.mp4", {"-i", small_film().native(), "-vf", "select=lte(t\\,0.52)+gte(t\\,1.48)", "-vsync",
+                         "vfr", "-c:v", "libx264", "-bf", "2", "-force_key_frames", "1.48"});
+    auto const frame = [&](std::uint64_t time) {
+        return capture_args("ffmpeg", film, milliseconds(time), 1280, Encoding::Png).value().data;
+    };
+    EXPECT_TRUE(frame(520) == frame(1440));
+    EXPECT_TRUE(frame(520) != frame(1480));
+    auto const sheet = [&](std::vector<Duration> const& positions) {
+        return contact_sheet("ffmpeg", film, positions, 2).value().data;
+    };
+    EXPECT_TRUE(sheet({{}, milliseconds(520), milliseconds(1480)}) ==
+                sheet({{}, milliseconds(1000), milliseconds(1480)}));
+}
+
 TEST(Capture, ShowsAnamorphicFilmsAsTheyAreSeen) {
     auto const film = aiselkwin_tests::media(
         "wide.mp4", {"-i", small_film().native(), "-vf", "scale=160:180,setsar=2", "-frames:v", "5"});
