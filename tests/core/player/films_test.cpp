@@ -64,6 +64,13 @@ TEST(Films, PlayWhateverTheyAre) {
         {"no-sound.mkv", joined({timed_picture(), lossless}), 2, 2, 0},
         {"no-picture.wav", timed_sound(2), 2, 0, 2},
         {"late-sound.mkv", joined({timed_picture(), late, timed_sound(2), lossless}), 2.5, 2, 2},
+        // Four pieces of 85 ms were lost.
+        {"broken-sound.mkv",
+         joined({timed_picture(),
+                 {"-f", "lavfi", "-i",
+                  "aevalsrc=t/64|0.5:s=48000:d=2,aselect=not(between(mod(n\\,24)\\,10\\,13))"},
+                 lossless}),
+         2, 2, 1.64},
         {"short-picture.mkv", joined({timed_picture("trim=end=1"), timed_sound(2), lossless}), 2, 1, 2},
         {"short-sound.mkv", joined({timed_picture(), timed_sound(1), lossless}), 2, 2, 1},
         {"transport.ts",
