@@ -58,9 +58,8 @@ PictureOrder PlayerController::start() {
 
 PictureOrder PlayerController::play() {
     standstill_since_.reset();
-    left_.reset();
-    back_from_.reset();
-    steps_ = 0;
+    forget_steps();
+    if (left_) return go_to(base_, true); // in search of another picture the decoder went ahead
     if (nothing_left()) return go_to({}, true);
     if (!audio_ && !next_target_) {
         begin_sound();
@@ -85,29 +84,19 @@ void PlayerController::pause() {
 }
 
 PictureOrder PlayerController::seek(Duration target) {
-    steps_ = 0;
-    back_from_.reset();
+    forget_steps();
     if (!is<Seeking>() || left_ || is_end(target)) return go_to(target, wants_to_play());
     next_target_ = milliseconds(target.milliseconds());
     return KeepPictures{};
 }
 
-// In a steady film the next picture may look the same, and counts all the same.
-PictureOrder PlayerController::show_next_picture() {
-    auto const next = start_of_frame(frame_number() + 1);
-    back_from_.reset();
-    if (!media_.is_uneven || is<Ended>()) return seek(next);
-    if (shows_sought()) return go_to(next, false, reel_.shown());
-    ++steps_;
-    return KeepPictures{};
-}
-
-PictureOrder PlayerController::show_previous_picture() {
+// In a steady film the one beside it may look the same, and counts all the same.
+PictureOrder PlayerController::step(int by) {
     auto const frame = frame_number();
-    auto left = media_.is_uneven ? reel_.shown() : nullptr;
-    auto order = seek(start_of_frame(frame - std::min<std::uint64_t>(frame, 1)));
-    back_from_ = std::move(left);
-    return order;
+    if (!media_.is_uneven)
+        return seek(start_of_frame(by < 0 ? frame - std::min<std::uint64_t>(frame, 1) : frame + 1));
+    steps_ += by;
+    return go_on();
 }
 
 bool PlayerController::shows_sought() const {
@@ -117,18 +106,33 @@ bool PlayerController::shows_sought() const {
 PictureOrder PlayerController::go_on() {
     if (next_target_ && arrived_) return go_to(*next_target_, wants_to_play());
     PictureOrder order;
-    while (steps_ > 0 && shows_sought() && std::holds_alternative<KeepPictures>(order)) {
-        --steps_;
-        order = show_next_picture();
-    }
-    while (back_from_ && shows_sought() && std::holds_alternative<KeepPictures>(order)) {
-        auto const frame = frame_number();
-        if (frame == 0 || !look_the_same(*reel_.shown(), *back_from_))
-            back_from_.reset();
-        else
-            order = go_to(start_of_frame(frame - 1), false);
-    }
+    while ((steps_ != 0 || back_from_) && shows_sought() && std::holds_alternative<KeepPictures>(order))
+        order = make_step();
     return order;
+}
+
+// Places that show the same picture lie side by side: on, the decoder passes them, and back they are seen one by one.
+PictureOrder PlayerController::make_step() {
+    auto const frame = frame_number();
+    if (back_from_) {
+        if (frame > 0 && look_the_same(*reel_.shown(), *back_from_))
+            return go_to(start_of_frame(frame - 1), false);
+        back_from_.reset();
+    } else if (steps_ < 0) {
+        ++steps_;
+        back_from_ = reel_.shown();
+    } else if (is<Ended>()) {
+        steps_ = 0;
+    } else {
+        --steps_;
+        return go_to(start_of_frame(frame + 1), false, reel_.shown());
+    }
+    return KeepPictures{};
+}
+
+void PlayerController::forget_steps() {
+    steps_ = 0;
+    back_from_.reset();
 }
 
 PictureOrder PlayerController::restart() {

@@ -79,9 +79,8 @@ public:
     // earlier target, only the newest one waits: a key that is held down shows pictures, too. A paused film
     // needs no decoder for a picture near the one on the screen.
     [[nodiscard]] PictureOrder seek(Duration target);
-    // On by one picture, however long this one stands.
-    [[nodiscard]] PictureOrder show_next_picture();
-    [[nodiscard]] PictureOrder show_previous_picture();
+    // On by one picture, or back by one (-1), however long this one stands.
+    [[nodiscard]] PictureOrder step(int by);
     // Decodes anew where it stands: after another size, burnt-in subtitle or audio stream.
     [[nodiscard]] PictureOrder restart();
     [[nodiscard]] PictureOrder choose_audio(std::uint32_t audio_stream);
@@ -113,6 +112,8 @@ private:
     bool turn_to_sought();
     [[nodiscard]] bool is_sought(VideoFrame const& picture) const;
     [[nodiscard]] bool shows_sought() const;
+    PictureOrder make_step();
+    void forget_steps();
     PictureOrder start_pictures(std::uint64_t first);
     void begin_sound();
     void start_sound();
@@ -156,10 +157,10 @@ private:
     std::optional<Instant> stalled_since_;    // the samples stand still and no more will come
     std::optional<Instant> standstill_since_; // the whole clock stands still after the last picture
 
-    std::uint64_t sought_ = 0;       // the picture that a seek waits for,
-    PictureReel::Picture left_;      // or, after a step, the first one from there that is another than this
-    std::size_t steps_ = 0;          // that were asked for on the way to it
-    PictureReel::Picture back_from_; // a step back goes on until another than this is seen
+    std::uint64_t sought_ = 0;  // the picture that a seek waits for,
+    PictureReel::Picture left_; // or, after a step on, the first one from there that is another than this
+    PictureReel::Picture back_from_;       // a step back goes on until another than this is seen
+    std::int64_t steps_ = 0;               // that are still to be made: below zero they go back
     std::optional<Duration> next_target_;  // of the newest seek, while an earlier one is under way
     std::optional<Instant> waiting_since_; // that target
     bool arrived_ = false;                 // the earlier one; now it is that target's turn

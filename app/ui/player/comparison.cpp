@@ -6,6 +6,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <functional>
+#include <span>
+#include <string_view>
 #include <utility>
 
 namespace AiSelkwin::ui {
@@ -26,7 +30,21 @@ player::PlayerMedia clock_of(Comparison::Films const& films) {
             .source = films.after.pictures.source,
             .duration = films.length,
             .picture_end = {},
-            .frame_rate = films.rate};
+            .frame_rate = films.rate,
+            .is_uneven = films.is_uneven};
+}
+
+// Of both pictures: a step goes on until one of them is another.
+player::PixelBuffer look_of(std::span<std::shared_ptr<player::VideoFrame const> const> pictures) {
+    std::size_t look = 0;
+    for (auto const& picture : pictures) {
+        auto const pixels = picture ? picture->pixels.bytes() : std::span<std::byte const>();
+        std::string_view const text(reinterpret_cast<char const*>(pixels.data()), pixels.size());
+        look = 31 * look + std::hash<std::string_view>()(text);
+    }
+    player::PixelBuffer result(sizeof look);
+    std::memcpy(result.bytes().data(), &look, sizeof look);
+    return result;
 }
 
 } // namespace
@@ -38,11 +56,10 @@ Comparison::Comparison(Films films, Wake wake)
 }
 
 void Comparison::obey(TransportCommand const& command) {
-    auto const [plays, to, to_next_picture, to_previous_picture] = movement_of(command, controller_);
+    auto const [plays, to, step] = movement_of(command, controller_);
     if (plays) *plays ? follow(controller_.play()) : controller_.pause();
     if (to) follow(controller_.seek(*to));
-    if (to_next_picture) follow(controller_.show_next_picture());
-    if (to_previous_picture) follow(controller_.show_previous_picture());
+    if (step != 0) follow(controller_.step(step));
     if (std::holds_alternative<ClearMarkers>(command)) leave_ = true;
     wake_();
 }
@@ -108,7 +125,8 @@ void Comparison::take_pairs() {
         ++count_;
         pairs_.push_back({at, generation_, {sides_[Before].last, sides_[After].last}});
         if (pairs_.size() > most_pairs) pairs_.pop_front();
-        controller_.push_frame({.pixels = {}, .pts = at, .tag = generation_});
+        auto look = controller_.media().is_uneven ? look_of(pairs_.back().pictures) : player::PixelBuffer();
+        controller_.push_frame({.pixels = std::move(look), .pts = at, .tag = generation_});
     }
 }
 

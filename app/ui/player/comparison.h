@@ -33,6 +33,7 @@ public:
         std::optional<Duration> left_at; // where the player stands meanwhile
         // Of both, whatever their own are: two decoders run at once, and their pictures have to meet.
         aiselkwin_core::player::FrameRate rate{25, 1};
+        bool is_uneven = false; // one of them
     };
     Comparison(Films films, aiselkwin_core::Wake wake);
 

@@ -24,8 +24,8 @@ Movement movement_of(session::TransportCommand const& command, player::PlayerCon
         [&](SeekBack const& seek) { return Movement{.to = position - seek.by}; },
         [](Start) { return Movement{.to = Duration()}; },
         [&](End) { return end.is_zero() ? Movement() : Movement{.to = end}; },
-        [](StepForward) { return Movement{.plays = false, .to_next_picture = true}; },
-        [](StepBack) { return Movement{.plays = false, .to_previous_picture = true}; },
+        [](StepForward) { return Movement{.plays = false, .step = 1}; },
+        [](StepBack) { return Movement{.plays = false, .step = -1}; },
         [](Seek const& seek) { return Movement{.to = seek.to}; }, [](auto const&) { return Movement(); });
 }
 

@@ -12,8 +12,7 @@ namespace AiSelkwin::ui {
 struct Movement { // one after the other; none: as it is
     std::optional<bool> plays{};
     std::optional<aiselkwin_core::Duration> to{};
-    bool to_next_picture = false;
-    bool to_previous_picture = false;
+    int step = 0; // 1: to the next picture, -1: to the one before
 };
 // Empty for the commands that are about something else.
 Movement movement_of(session::TransportCommand const& command,

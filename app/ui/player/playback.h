@@ -36,8 +36,7 @@ public:
     void play() { obey(controller_.play()); }
     void pause() { controller_.pause(); }
     void seek(Duration target) { obey(controller_.seek(target)); }
-    void show_next_picture() { obey(controller_.show_next_picture()); }
-    void show_previous_picture() { obey(controller_.show_previous_picture()); }
+    void step_picture(int by) { obey(controller_.step(by)); } // PlayerController::step
     void choose_audio(std::uint32_t stream) { obey(controller_.choose_audio(stream)); }
     void burn_in(std::optional<std::uint32_t> subtitle_stream); // a stream of pictures
     void attach_sound(aiselkwin_core::player::SoundLink link) {

@@ -85,6 +85,25 @@ TEST(Comparison, ShowsTheSameMomentOnBothSides) {
     EXPECT_FALSE(screen.shows(tr("Compare.Before")));
 }
 
+TEST(Comparison, StepsFromPictureToPictureOfAScreenRecording) {
+    auto const recording = aiselkwin_tests::media(
+        "stands.mp4",
+        aiselkwin_tests::joined(
+            {{"-i", film(), "-vf", "select=lt(n\\,25)+gte(n\\,75)", "-vsync", "vfr"}, lossless}));
+    CompareScreen screen;
+    screen.open(recording);
+    screen.compare(recording, Duration());
+    screen.until_both_show(0, 0);
+    screen.player.route_command(transport::Seek{seconds(2)});
+    screen.until_both_show(24, 24);
+    screen.player.route_command(transport::StepForward{});
+    screen.until_both_show(75, 75);
+    for (int const wanted : {24, 23}) {
+        screen.player.route_command(transport::StepBack{});
+        screen.until_both_show(wanted, wanted);
+    }
+}
+
 TEST(Comparison, GivesItsLineToWhoeverOpensItByKeyboard) {
     CompareScreen screen;
     screen.frame({gui::KeyPressed{gui::Key::Tab}}); // on a button

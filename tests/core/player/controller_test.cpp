@@ -211,7 +211,7 @@ TEST(Controller, StepsThroughThePicturesThatAreThere) {
 }
 
 // In a screen recording one may stand for long.
-TEST(Controller, StepsOnToAnotherPicture) {
+TEST(Controller, EachStepShowsAnotherPicture) {
     auto media = silent(seconds(10));
     media.is_uneven = true;
     Stage stage(media);
@@ -219,32 +219,46 @@ TEST(Controller, StepsOnToAnotherPicture) {
     stage.look = [](Duration at) {
         return at < seconds(1) ? 0 : at < seconds(4) ? 1 : at.milliseconds() / 40;
     };
-    auto const step = [&] { stage.obey(controller.show_next_picture()); };
-    stage.pass(0);
-    step();
-    EXPECT_TRUE(stage.pass(10));
-    EXPECT_EQ(controller.position(), seconds(1));
-    step(); // three at once, the second of which leads past what waits
-    step();
-    step();
-    for (int i = 0; i < 3; ++i) {
-        stage.pass(10);
-        stage.obey(controller.go_on());
+    auto const step = [&](int by) { stage.obey(controller.step(by)); };
+    auto const arrive = [&] {
+        for (int i = 0; i < 10; ++i) {
+            stage.pass(10);
+            stage.obey(controller.go_on());
+        }
+        EXPECT_EQ(controller.shown()->pts, controller.position());
+        return controller.position();
+    };
+    arrive();
+    struct {
+        std::vector<int> presses; // faster than pictures come
+        std::uint64_t lands_at;   // ms
+    } const cases[] = {
+        {{1}, 1000},           {{1, 1, 1}, 4080}, {{-1, -1}, 4000}, {{-1}, 3960},  {{-1}, 960},
+        {{1, 1, -1, 1}, 4000}, {{-1, -1}, 960},   {{-1}, 0},        {{-1, -1}, 0}, {{1}, 1000}};
+    for (auto const& [presses, lands_at] : cases) {
+        for (int const by : presses)
+            step(by);
+        EXPECT_EQ(arrive(), milliseconds(lands_at));
     }
-    EXPECT_EQ(controller.position(), milliseconds(4080));
-    EXPECT_EQ(controller.shown()->pts, milliseconds(4080));
 
     // On the way somebody changes his mind.
-    stage.obey(controller.seek(seconds(2)));
-    stage.pass(10);
-    step();
-    stage.obey(controller.seek(seconds(3)));
-    stage.pass(10);
-    EXPECT_EQ(controller.position(), seconds(3));
-    step();
-    stage.obey(controller.play());
-    stage.pass(0);
-    EXPECT_LT(controller.position(), milliseconds(3100));
+    for (int const by : {1, -1}) {
+        stage.obey(controller.seek(seconds(2)));
+        arrive();
+        step(by);
+        step(by);
+        stage.obey(controller.seek(seconds(3)));
+        EXPECT_EQ(arrive(), seconds(3));
+        step(by);
+        stage.obey(controller.play());
+        stage.pass(0);
+        stage.obey(controller.go_on());
+        EXPECT_TRUE(controller.is<Playing>());
+        EXPECT_LT(controller.position(), milliseconds(3100));
+        controller.pause();
+        auto const place = controller.position();
+        EXPECT_EQ(arrive(), place);
+    }
 }
 
 TEST(Controller, CountsPicturesExactly) {

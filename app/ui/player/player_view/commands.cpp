@@ -42,12 +42,10 @@ void PlayerView::run(TransportCommand const& command) {
     if (!loaded_) return;
     auto& video = *loaded_;
     auto& playback = video.playback;
-    auto const [plays, to, to_next_picture, to_previous_picture] =
-        movement_of(command, playback.controller());
+    auto const [plays, to, step] = movement_of(command, playback.controller());
     if (plays) *plays ? playback.play() : playback.pause();
     if (to) playback.seek(*to);
-    if (to_next_picture) playback.show_next_picture();
-    if (to_previous_picture) playback.show_previous_picture();
+    if (step != 0) playback.step_picture(step);
     match(
         command,
         [&](AudioTrack const& choice) {

@@ -65,7 +65,8 @@ void PlayerView::open_comparison(session::wish::Compare const& request,
                           .length = result.duration,
                           .offset = request.offset,
                           .left_at = position(),
-                          .rate = common_rate(request.source->media, result)},
+                          .rate = common_rate(request.source->media, result),
+                          .is_uneven = request.source->media.uneven_rate || result.uneven_rate},
         wake_);
 }
 
