@@ -15,6 +15,8 @@ namespace aiselkwin_core::ffmpeg {
 
 namespace {
 
+constexpr double around = 0.5; // seconds: pictures are stored a few places before their turn
+
 // In seconds of the file's own clock.
 struct Packet {
     double shown, decoded;
@@ -55,8 +57,7 @@ Sight look_at(std::filesystem::path const& ffmpeg, probe::MediaInfo const& film,
                                              "3gp"}; // their pictures: an even rate is one
     bool const is_even = film.frame_rate && !film.uneven_rate;
     if (is_even && std::ranges::count(counting, path_parts::lower_extension(film.path)) > 0) return {};
-    constexpr double around = 0.5; // seconds: pictures are stored a few places before their turn
-    constexpr double usual = 2.5;  // pictures: one may be missing anywhere
+    constexpr double usual = 2.5; // pictures: one may be missing anywhere
     double const at = (film.clock + moment).seconds();
     auto const rate = film.frame_rate.value_or(25);
     double last = -1, next = at + around;
@@ -73,6 +74,17 @@ Sight look_at(std::filesystem::path const& ffmpeg, probe::MediaInfo const& film,
     constexpr double before = 0.001;
     auto const lead = Duration::of_seconds(at - found[0].decoded + before);
     return {.lead = std::min(lead.value_or(moment), moment), .stands = true};
+}
+
+std::optional<Duration> seen_since(std::filesystem::path const& ffmpeg, probe::MediaInfo const& film,
+                                   Duration moment, CancelToken const& cancel) {
+    double const at = (film.clock + moment).seconds();
+    double const from = at - look_at(ffmpeg, film, moment, cancel).lead.seconds();
+    double last = -1;
+    for (auto const& packet :
+         read_packets(ffmpeg, film.path, fmt::format("{:.6f}%{:.6f}", from, at + around), cancel))
+        if (packet.shown <= at + 0.0005) last = std::max(last, packet.shown);
+    return last < 0 ? std::nullopt : Duration::of_seconds(last - film.clock.seconds());
 }
 
 std::string nothing_after(Duration latest) {

@@ -26,6 +26,10 @@ struct Sight {
 Sight look_at(std::filesystem::path const& ffmpeg, probe::MediaInfo const& film, Duration moment,
               CancelToken const& cancel);
 
+// When the picture began that is seen at a moment, by the film's packets.
+std::optional<Duration> seen_since(std::filesystem::path const& ffmpeg, probe::MediaInfo const& film,
+                                   Duration moment, CancelToken const& cancel);
+
 // Filters for who would rather ask only where it matters: they let no picture through when the first one comes later
 // than this. Then ffmpeg has landed behind what is seen, and ends at once.
 std::string nothing_after(Duration latest);

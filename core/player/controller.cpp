@@ -1,6 +1,7 @@
 #include "core/player/controller.h"
 
 #include "core/base/log.h"
+#include "core/ffmpeg/seeking.h"
 
 #include <algorithm>
 #include <cstring>
@@ -106,7 +107,9 @@ bool PlayerController::shows_sought() const {
 PictureOrder PlayerController::go_on() {
     if (next_target_ && arrived_) return go_to(*next_target_, wants_to_play());
     PictureOrder order;
-    while ((steps_ != 0 || back_from_) && shows_sought() && std::holds_alternative<KeepPictures>(order))
+    if (beginning_) order = go_to_beginning();
+    while ((steps_ != 0 || back_from_) && shows_sought() && !beginning_ &&
+           std::holds_alternative<KeepPictures>(order))
         order = make_step();
     return order;
 }
@@ -115,8 +118,7 @@ PictureOrder PlayerController::go_on() {
 PictureOrder PlayerController::make_step() {
     auto const frame = frame_number();
     if (back_from_) {
-        if (frame > 0 && look_the_same(*reel_.shown(), *back_from_))
-            return go_to(start_of_frame(frame - 1), false);
+        if (frame > 0 && look_the_same(*reel_.shown(), *back_from_)) return go_back_from(frame);
         back_from_.reset();
     } else if (steps_ < 0) {
         ++steps_;
@@ -130,9 +132,34 @@ PictureOrder PlayerController::make_step() {
     return KeepPictures{};
 }
 
+// Where a picture stands for a minute, decoder after decoder would show nothing else.
+PictureOrder PlayerController::go_back_from(std::uint64_t frame) {
+    if (number_of(*reel_.first()) < frame || media_.source.empty())
+        return go_to(start_of_frame(frame - 1), false);
+    ffmpeg::probe::MediaInfo const film{.path = media_.source, .clock = media_.clock};
+    auto look = runtime::spawn_cancellable(
+        "player-step", wake_,
+        [ffmpeg = media_.ffmpeg, film, at = start_of_frame(frame)](CancelToken const& token) {
+            return ffmpeg::seen_since(ffmpeg, film, at, token);
+        });
+    if (!look) return go_to(start_of_frame(frame - 1), false);
+    beginning_ = *std::move(look);
+    return KeepPictures{};
+}
+
+PictureOrder PlayerController::go_to_beginning() {
+    auto const found = beginning_->result.try_receive();
+    if (!found && found.error() != Nothing::Closed) return KeepPictures{};
+    beginning_.reset();
+    auto const before = frame_number() - 1;
+    auto const since = found && *found ? video_frame::number_at(**found, media_.frame_rate) : before;
+    return go_to(start_of_frame(std::min(since, before)), false);
+}
+
 void PlayerController::forget_steps() {
     steps_ = 0;
     back_from_.reset();
+    beginning_.reset();
 }
 
 PictureOrder PlayerController::restart() {

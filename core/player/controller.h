@@ -17,6 +17,7 @@
 #include "core/player/picture_reel.h"
 #include "core/player/sound_feed.h"
 #include "core/player/video_frame.h"
+#include "core/runtime.h"
 
 #include <chrono>
 #include <cstdint>
@@ -39,7 +40,8 @@ using PlayerState = std::variant<Ready, Playing, Paused, Seeking, Ended>;
 
 struct PlayerMedia {
     std::filesystem::path ffmpeg;
-    std::filesystem::path source;
+    std::filesystem::path source;        // none: nobody may look into it
+    Duration clock;                      // what the source's own clock shows at its beginning
     Duration duration;                   // zero: unknown
     std::optional<Duration> picture_end; // where the picture stream ends, which may be before the sound
     FrameRate frame_rate;
@@ -113,6 +115,8 @@ private:
     [[nodiscard]] bool is_sought(VideoFrame const& picture) const;
     [[nodiscard]] bool shows_sought() const;
     PictureOrder make_step();
+    PictureOrder go_back_from(std::uint64_t frame);
+    PictureOrder go_to_beginning();
     void forget_steps();
     PictureOrder start_pictures(std::uint64_t first);
     void begin_sound();
@@ -133,6 +137,8 @@ private:
     [[nodiscard]] std::uint64_t number_of(VideoFrame const& picture) const;
     [[nodiscard]] bool is_end(Duration target) const;
     [[nodiscard]] bool nothing_left() const;
+
+    using Beginning = runtime::CancellableTask<std::optional<Duration>>;
 
     PlayerMedia media_;
     std::optional<SoundLink> sound_;
@@ -159,7 +165,8 @@ private:
 
     std::uint64_t sought_ = 0;  // the picture that a seek waits for,
     PictureReel::Picture left_; // or, after a step on, the first one from there that is another than this
-    PictureReel::Picture back_from_;       // a step back goes on until another than this is seen
+    PictureReel::Picture back_from_;       // a step back goes on until another than this is seen,
+    std::optional<Beginning> beginning_;   // which may stand for long: somebody looks since when
     std::int64_t steps_ = 0;               // that are still to be made: below zero they go back
     std::optional<Duration> next_target_;  // of the newest seek, while an earlier one is under way
     std::optional<Instant> waiting_since_; // that target

@@ -27,7 +27,7 @@ enum : std::size_t { Before, After };
 
 player::PlayerMedia clock_of(Comparison::Films const& films) {
     return {.ffmpeg = films.after.pictures.ffmpeg,
-            .source = films.after.pictures.source,
+            .source = {}, // both count
             .duration = films.length,
             .picture_end = {},
             .frame_rate = films.rate,

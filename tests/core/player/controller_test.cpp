@@ -214,6 +214,7 @@ TEST(Controller, StepsThroughThePicturesThatAreThere) {
 TEST(Controller, EachStepShowsAnotherPicture) {
     auto media = silent(seconds(10));
     media.is_uneven = true;
+    media.source.clear();
     Stage stage(media);
     auto& controller = stage.controller;
     stage.look = [](Duration at) {

@@ -111,5 +111,29 @@ TEST(Films, ShowTheirLastPictureAtTheEnd) {
     }
 }
 
+// For eight seconds, and a key frame ends it.
+TEST(Films, StepOverAPictureThatStandsForLong) {
+    auto film = opened(media("stands.mp4", joined({timed_picture("select=lt(n\\,30)+gte(n\\,230)", 12),
+                                                   {"-vsync", "vfr", "-c:v", "libx264", "-qp", "1", "-bf",
+                                                    "2", "-force_key_frames", "9.2"}})),
+                       12);
+    film.has_sound = false;
+    film.is_uneven = true;
+    TestPlayer player(film);
+    player.obey(player.controller.seek(milliseconds(9240)));
+    player.until([&] { return player.controller.is<Paused>(); });
+    struct {
+        int steps, lands_at; // the picture's number
+    } const cases[] = {{-1, 230}, {-2, 28}, {1, 29}, {1, 230}, {-1, 29}};
+    for (auto const& [steps, lands_at] : cases) {
+        for (int i = 0; i < std::abs(steps); ++i)
+            player.obey(player.controller.step(steps < 0 ? -1 : 1));
+        player.until([&] { return player.seen_picture() == lands_at % 200; });
+        for (int i = 0; i < 10; ++i)
+            player.advance();
+        EXPECT_EQ(player.seen_picture(), lands_at % 200);
+    }
+}
+
 } // namespace
 } // namespace aiselkwin_core::player

@@ -115,6 +115,7 @@ void PlayerView::load(OpenRequest request, Film film, Found& found) {
     auto pictures = player::pictures_of(media, film->ffmpeg.ffmpeg);
     Playback::Film playing{.media = {.ffmpeg = pictures.ffmpeg,
                                      .source = media.path,
+                                     .clock = media.clock,
                                      .duration = media.duration,
                                      .picture_end = film->picture_end,
                                      .frame_rate = pictures.frame_rate,
