@@ -17,8 +17,11 @@ constexpr std::string_view private_parameters =
 constexpr std::string_view attachments = "attachments are not supported";
 constexpr std::string_view open_with_i = "open the file with -i instead";
 constexpr std::string_view generator =
-    "open it as an input: -f lavfi -i color=c=black:s=1280x720:d=2, or "
+    "open it as an input: -f lavfi -i color=c=black:s=1280x720:d=2, in the film's size, or "
     "anullsrc=r=48000:cl=stereo:d=2, and take it by its number, as [1:v] or [1:a]";
+constexpr std::string_view colours =
+    "eq=gamma_r=1.1:gamma_b=0.9 makes colours warmer, eq=contrast=1.2 strengthens them";
+constexpr std::string_view fewer_pictures = "fps=5 leaves five pictures a second";
 
 constexpr RefusedName table[] = {
     {"-pass", two_passes},
@@ -32,6 +35,11 @@ constexpr RefusedName table[] = {
     {"-pattern_type", "an extra input is one file, never a pattern"},
     {"-protocol_whitelist", "the program sets the protocols an input may use"},
     {"-format_whitelist", "the program sets the formats an input may use"},
+    {"-ab", "write -b:a"},
+    {"-vb", "write -b:v"},
+    {"-aq", "write -q:a"},
+    {"-vtag", "write -tag:v"},
+    {"-async", "write -af aresample=async=1"},
     {"-hwaccel", "hardware decoding is not supported: the loaded video takes one input option, -ss <time>, "
                  "before its -i"},
     {"-safe", "concat lists are not supported: open each file with its own -i"},
@@ -45,9 +53,16 @@ constexpr RefusedName table[] = {
     {"hstack", "widen the one picture with pad=iw*2:ih, then lay the other over it with overlay=W/2:0"},
     {"vstack", "heighten the one picture with pad=iw:ih*2, then lay the other over it with overlay=0:H/2"},
     {"aselect", "cut sound with atrim=start=10:end=14,asetpts=PTS-STARTPTS and join it with concat"},
-    {"colorchannelmixer",
-     "for a half transparent picture write -loop 1 -t 2 before its -i, and for its filters "
-     "format=rgba,fade=t=out:st=0:d=2:alpha=1,trim=start=1:end=1.04,setpts=PTS-STARTPTS"},
+    {"aloop", "to repeat a song write -stream_loop -1 before its -i, and -shortest behind it"},
+    {"colorchannelmixer", "sepia is hue=s=0,eq=gamma_r=1.3:gamma_b=0.7, half transparent is "
+                          "format=rgba,setpts=PTS+50000/TB,fade=out:d=100000:alpha=1,setpts=PTS-50000/TB"},
+    {"curves", colours},
+    {"colorbalance", colours},
+    {"colortemperature", colours},
+    {"zoompan", "zoom in slowly with "
+                "split[a][b];[b]scale=iw*(1+t/50):-2:eval=frame[c];[a][c]overlay=(W-w)/2:(H-h)/2"},
+    {"mpdecimate", fewer_pictures},
+    {"framestep", fewer_pictures},
     {"m3u8", "HLS is not supported: write one .mp4, or parts named part_%03d.mp4"},
     {"mpd", "DASH is not supported: write one .mp4, or parts named part_%03d.mp4"},
 };

@@ -45,13 +45,14 @@ std::size_t edits_between(std::vector<char32_t> const& a, std::vector<char32_t> 
 }
 
 std::optional<std::size_t> distance(std::string_view allowed, std::string_view name) {
-    if (normalised_name(allowed) == normalised_name(name)) return 0;
-    auto const a = characters(allowed);
-    auto const b = characters(name);
+    auto const a = characters(normalised_name(allowed));
+    auto const b = characters(normalised_name(name));
+    // The first letter often tells sound from picture, as in "aloop".
+    if (b.empty() || a.front() != b.front()) return std::nullopt;
     if (std::max(a.size(), b.size()) - std::min(a.size(), b.size()) > farthest) return std::nullopt;
     auto const edits = edits_between(a, b);
-    // A third of a short name changed leaves nothing of it.
-    if (edits > farthest || edits * 3 > b.size()) return std::nullopt;
+    // One letter makes another option of a short name: "-ab" sets a bitrate, "-an" takes the sound away.
+    if (edits > farthest || edits * 4 > b.size()) return std::nullopt;
     return edits;
 }
 

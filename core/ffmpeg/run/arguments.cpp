@@ -56,9 +56,9 @@ std::string text_of(SplitError const& error) {
             auto text = "arguments hold a forbidden character: " + quoted(e.character);
             if (e.character == U'&') text += "; a subtitle's colour is written 0xBBGGRR";
             if (e.character == U'|')
-                text += "; adelay=2000:all=1 delays every channel, and -ac or aformat choose the channels";
+                text += "; write adelay=2000:all=1, -ac 1 for pan, overlay on a pad for xstack";
             if (!text::is_control(e.character))
-                text += "; another file with such a name has to be renamed first";
+                text += "; a text does without it, and another file with such a name is renamed first";
             return text;
         },
         [](UnclosedQuote const&) { return std::string("arguments end inside an unclosed quote"); });

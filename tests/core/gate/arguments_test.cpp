@@ -26,8 +26,8 @@ TEST(SplitArguments, GroupsByQuotesAndEscapesOnlyADoubleQuote) {
 TEST(SplitArguments, RefusesAShellsCharactersAndOpenQuotes) {
     std::pair<std::string, char const*> const cases[] = {
         {"a|b 'open",
-         "arguments hold a forbidden character: '|'; adelay=2000:all=1 delays every channel, and -ac or "
-         "aformat choose the channels; another file with such a name has to be renamed first"},
+         "arguments hold a forbidden character: '|'; write adelay=2000:all=1, -ac 1 for pan, overlay on a "
+         "pad for xstack; a text does without it, and another file with such a name is renamed first"},
         {"'a\nb'", "arguments hold a forbidden character: '\\n'"},
         {std::string("a\0b", 3), "arguments hold a forbidden character: '\\0'"},
         {"a\u0085b", "arguments hold a forbidden character: '\\u{85}'"},
