@@ -19,6 +19,7 @@ namespace aiselkwin_core::jobs::estimate {
 namespace {
 
 namespace reading = ffmpeg::reading;
+using ffmpeg::flow::Kind;
 using ffmpeg::gate::PreparedCommand;
 
 constexpr log::Logger logger{"aiselkwin_core::jobs::estimate"};
@@ -27,10 +28,14 @@ constexpr log::Logger logger{"aiselkwin_core::jobs::estimate"};
 constexpr double copying = 1.0 / 60;
 constexpr double encoding_unknown = 3;
 
+std::ptrdiff_t count_made(PreparedCommand const& command, Kind kind) {
+    auto const options = ffmpeg::gate::pair_output_options(command.output_options);
+    return std::ranges::count(reading::made_streams(options), kind, &ffmpeg::flow::Stream::kind);
+}
+
 bool makes_only_sound(PreparedCommand const& command) {
     auto const encoders = ffmpeg::assemble::default_encoders(command.output);
-    return (encoders && !encoders->has_video) ||
-           std::ranges::find(command.output_options, "-vn") != command.output_options.end();
+    return (encoders && !encoders->has_video) || count_made(command, Kind::Picture) == 0;
 }
 
 // "128k", "2M"; a small "m" is none of ffmpeg's suffixes for a rate.
@@ -44,36 +49,32 @@ std::optional<double> parse_bitrate(std::string_view text) {
     return number && std::isfinite(*number * unit) ? std::optional(*number * unit) : std::nullopt;
 }
 
-// "-map 0:a" takes them all, and each gets the rate that "-b:a" names.
-bool takes_all_sounds(PreparedCommand const& command) {
-    return std::ranges::any_of(
-        ffmpeg::gate::pair_output_options(command.output_options), [](auto const& option) {
-            auto const map =
-                option.name == "-map" && option.value ? reading::read_map(*option.value) : std::nullopt;
-            return map && !map->label && !map->removes && map->input == 0 && !map->index &&
-                   (map->type == "a" || map->type.empty());
-        });
-}
-
-// What a re-encoded output weighs is known only by its bitrates, and the picture's is nearly all of it.
-std::optional<double> encoded_rate(PreparedCommand const& command, std::size_t sounds) {
-    double total = 0;
-    bool picture = makes_only_sound(command), any = false;
-    for (auto const& [name, value] : ffmpeg::gate::pair_output_options(command.output_options)) {
-        auto const rate =
-            value && (name == "-b" || name.starts_with("-b:")) ? parse_bitrate(*value) : std::nullopt;
-        if (!rate || *rate == 0) continue; // "-b:v 0" leaves it to the quality
-        total += *rate * (name == "-b:a" && takes_all_sounds(command) ? static_cast<double>(sounds) : 1);
-        any = true;
-        picture |= name == "-b" || name == "-b:v" || name.starts_with("-b:v:");
-    }
-    return any && picture ? std::optional(total) : std::nullopt;
+// The last one given: "-b:a", "-b:a:0". None for "-b:v 0", which leaves it to the quality.
+std::optional<double> chosen_rate(reading::Options options, std::string_view name) {
+    std::optional<double> rate;
+    for (auto const& option : options)
+        if (option.value && option.name.starts_with(name)) rate = parse_bitrate(*option.value);
+    return rate == 0 ? std::nullopt : rate;
 }
 
 std::optional<double> copied_rate(Source const& source) {
     if (source.length.is_zero()) return std::nullopt;
     if (source.size) return static_cast<double>(*source.size) * 8 / source.length.seconds();
     return source.bitrate ? std::optional(static_cast<double>(*source.bitrate)) : std::nullopt;
+}
+
+// None where the content decides.
+std::optional<double> output_rate(PreparedCommand const& command, Source const& source) {
+    constexpr double usual_sound = 128e3; // what ffmpeg gives one, near enough
+    auto const options = ffmpeg::gate::pair_output_options(command.output_options);
+    auto const used = reading::used_streams(options);
+    auto const sounds = static_cast<double>(count_made(command, Kind::Sound));
+    auto const sound = chosen_rate(options, "-b:a");
+    if (makes_only_sound(command))
+        return sound && used.audio != reading::Use::Copied ? std::optional(*sound * sounds) : std::nullopt;
+    if (used.video == reading::Use::Copied) return copied_rate(source);
+    auto const picture = chosen_rate(options, "-b:v");
+    return picture ? std::optional(*picture + sound.value_or(usual_sound) * sounds) : std::nullopt;
 }
 
 double work_factor(PreparedCommand const& command, SpeedClass speed) {
@@ -96,15 +97,13 @@ SpeedClass speed_class(PreparedCommand const& command, std::span<std::string con
 
 Estimate estimate_action(PreparedCommand const& command, Source const& source, SpeedClass speed,
                          std::optional<Duration> length) {
-    auto const made =
-        length.value_or(reading::output_length(command, source.length).value_or(source.length)).seconds();
-    auto const rate = reading::copies_video(command.output_options) && !makes_only_sound(command)
-                          ? copied_rate(source)
-                          : encoded_rate(command, source.sounds);
+    auto const made = length ? length : reading::output_length(command, source.length);
+    auto const rate = output_rate(command, source);
     Estimate estimate;
-    if (rate) estimate.size = numbers::saturate<std::uint64_t>(made * *rate / 8);
+    if (made && rate) estimate.size = numbers::saturate<std::uint64_t>(made->seconds() * *rate / 8);
     estimate.work_time =
-        Duration::of_seconds(made * work_factor(command, speed)).value_or(Duration::longest());
+        Duration::of_seconds(made.value_or(source.length).seconds() * work_factor(command, speed))
+            .value_or(Duration::longest());
     return estimate;
 }
 

@@ -151,7 +151,7 @@ TEST_F(Card, AsksBeforeItFillsTheDisk) {
     auto const id = cut("-c:v libx264 -b:v 1M", "big.mp4");
     EXPECT_EQ(settled(id), "Ready");
     EXPECT_THAT(card(id).as<card_kind::FfmpegCommand>()->checked->lack_of_room().value_or(""),
-                HasSubstr("Not enough space: about 244 KB are needed and 97 KB are free"));
+                HasSubstr("Not enough space: about 275 KB are needed and 97 KB are free"));
     cards.run(id);
     EXPECT_EQ(card(id).in<card_phase::Ready>()->question, card_phase::Question::LittleRoom);
     *free_room = 300'000; // the user makes room, and has nothing to confirm any more
@@ -170,7 +170,7 @@ TEST_F(Card, TriesTheHardwaresEncodersOnce) {
     auto const first = cut("-c:v libx264 -b:v 1M", "first.mp4");
     EXPECT_EQ(settled(first), "Ready");
     auto const& checked = *card(first).as<card_kind::FfmpegCommand>()->checked;
-    EXPECT_EQ(checked.estimate->size, 250'000U);
+    EXPECT_EQ(checked.estimate->size, 282'000U);
     EXPECT_TRUE(until([&] { return !card(first).in<card_phase::Ready>()->encoders.under_way(); }));
     auto const second = cut("-c:v libx264 -b:v 1M", "second.mp4");
     EXPECT_EQ(settled(second), "Ready");

@@ -24,7 +24,7 @@ TEST(Estimate, KnowsTheSizeOnlyWhereItCan) {
         {{"-c", "copy"}, {}, "out.mkv", {.size = 5}},
         {{"-c", "copy"}, {}, "out.m4a"},
         {{"-c:v", "libx264", "-crf", "23"}, {}},
-        {{"-c:v", "libx264", "-crf", "23", "-b:v", "2M"}, 25'000'000},
+        {{"-c:v", "libx264", "-crf", "23", "-b:v", "2M"}, 26'600'000}, // and a usual sound
         {{"-crf", "23", "-b:a", "128k"}, {}},
         {{"-vf", "hflip", "-b:a", "128k"}, {}}, // the picture weighs most, and nobody can tell how much
         {{"-c:v", "libx264", "-b:v", "2M", "-b:a", "128k"}, 26'600'000},
@@ -32,6 +32,12 @@ TEST(Estimate, KnowsTheSizeOnlyWhereItCan) {
         {{"-c:v", "libvpx-vp9", "-crf", "34", "-b:v", "0", "-b:a", "128k"}, {}},
         {{"-vn", "-b:a", "192k"}, 2'400'000},
         {{"-b:a", "192k"}, 2'400'000, "out.mp3"},
+        {{"-b:v", "1M", "-b:v", "2M", "-b:a", "192k", "-an"}, 25'000'000},
+        {{"-b:v", "2M", "-map", "0:v", "-map", "0:a", "-map", "1:a"}, 28'200'000},
+        {{"-filter_complex", "[0:v]hflip[v]", "-map", "[v]", "-b:v", "2M"}, 25'000'000},
+        {{"-c", "copy", "-map", "0:a:0"}, {}}, // nobody knows how much of the film its sound is
+        {{"-c", "copy", "-map", "1:v"}, {}},
+        {{"-filter_complex", "[0:v][1:v]concat[v]", "-map", "[v]", "-b:v", "2M"}, {}},
     };
     for (auto const& c : cases) {
         ffmpeg::gate::PreparedCommand const command{.output_options = c.options, .output = c.output};
