@@ -26,7 +26,6 @@ struct Source {
     Duration length;
     std::optional<std::uint64_t> size;    // bytes
     std::optional<std::uint64_t> bitrate; // of the whole file, bits per second
-    std::size_t sounds = 1;
 };
 struct Estimate {
     std::optional<std::uint64_t> size; // none: it depends on the content
