@@ -157,14 +157,19 @@ std::vector<flow::Length> lengths(gate::PreparedCommand const& command, std::opt
         flow::length_of(stretch(gate::pair_output_options(command.input_options)).within(video))};
     for (auto const& input : command.extra_inputs) {
         auto const* const file = std::get_if<gate::InputFile>(&input.source);
-        auto const part = stretch(gate::pair_output_options(input.options));
+        auto const options = gate::pair_output_options(input.options);
+        auto const part = stretch(options);
+        bool const is_cut = std::ranges::all_of(options, [](gate::WrittenOption const& option) {
+            return option.name == "-ss" || option.name == "-t" || option.name == "-to";
+        });
         if (gate::endless_source(input))
             lengths.emplace_back(flow::never);
-        else if (file && file->still_picture && input.options.empty())
+        else if (file && file->still_picture && options.empty())
             lengths.emplace_back(0);
-        else
-            lengths.push_back(
-                flow::length_of(part.within(file && file->path == command.input ? video : std::nullopt)));
+        else if (file && file->path == command.input && is_cut)
+            lengths.push_back(flow::length_of(part.within(video)));
+        else // a file may be shorter than its "-t"
+            lengths.push_back(file && !input.loop_option ? std::nullopt : flow::length_of(part.length));
     }
     return lengths;
 }

@@ -22,6 +22,7 @@ void apply_rules(Command& command, Film const& film) {
     take_part_from_picture(command);
     begin_at_once(command);
     settle_part(command, film);
+    open_for_each_turn(command, film);
     hide_lead_in(command, film);
     leave_cover_out(command, film);
     take_added_song(command, film);
@@ -36,7 +37,6 @@ void apply_rules(Command& command, Film const& film) {
     keep_channels(command, film);
     keep_rate(command, film);
     mix_beside_picture(command, film);
-    open_for_each_turn(command, film);
 }
 
 // For one moment of it.

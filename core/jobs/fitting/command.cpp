@@ -175,7 +175,8 @@ bool Command::add_first(Kind kind, std::string_view filters) {
         bool const is_own = reading::holds_filters_of(kind, option);
         if (!(is_own && encodes) && !reading::holds_complex_graph(option)) continue;
         if (is_own) encodes = false; // the filters have their place
-        option.value = ffmpeg::flow::with_first(*option.value, kind, filters);
+        for (auto const input : own_inputs)
+            option.value = ffmpeg::flow::with_first(*option.value, kind, filters, input);
         enters |= option.value->contains(filters);
     }
     if (encodes) add_own_filters(kind, filters);
@@ -193,7 +194,12 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
     bool const is_further =
         reading::reads_input(options, static_cast<std::uint32_t>(std::ranges::count(inputs, "-i")));
     auto const [own, part] = is_further ? NamedFilm() : named;
+    std::vector<std::uint32_t> own_inputs{0};
+    for (std::size_t at = own, number = 0; at + 1 < inputs.size(); ++at)
+        if (inputs[at] == "-i" && ++number > 0 && gate::names_loaded_video(film, inputs[at + 1]))
+            own_inputs.push_back(static_cast<std::uint32_t>(number));
     Command command{.read = {proposed.start + part.start, proposed.part},
+                    .own_inputs = std::move(own_inputs),
                     .standing = proposed.standing,
                     .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(own), inputs.end()},
                     .options = std::move(options),

@@ -136,6 +136,7 @@ void open_for_each_turn(Command& command, Film const& film) {
             if (command.read.length)
                 command.inputs.insert(command.inputs.end(), {"-t", format_hms_millis(*command.read.length)});
             command.inputs.insert(command.inputs.end(), {"-i", film.path.filename().native()});
+            command.own_inputs.push_back(static_cast<std::uint32_t>(opened + turn));
         }
         command.names_film = true;
     }

@@ -17,12 +17,9 @@ namespace {
 using ffmpeg::flow::Length;
 using ffmpeg::flow::Step;
 
-// ffmpeg goes on with the last picture until all that lies on it, or sounds with it, has ended.
+// ffmpeg goes on with the last picture until all that lies on it has ended.
 bool outlasts_film(Step const& step) {
     auto const& [filter, gets] = step;
-    if (filter.name == "amix") // a narration that is longer may be meant
-        return ffmpeg::graph::value_of(filter, "duration").empty() &&
-               std::ranges::count(gets, "0", &ffmpeg::flow::Stream::from) > 0;
     return filter.name == "overlay" && gets.size() == 2 && gets[0].from == "0" &&
            (!gets[1].end || gets[1].end > gets[0].end);
 }
@@ -53,9 +50,10 @@ std::string without_ends(std::string text, std::span<Length const> lengths, bool
 void end_as_asked(Command& command, Film const& film) {
     auto const lengths = command.lengths(film);
     auto const streams = reading::made_streams(command.options, lengths);
-    // A "-t" beside a part that something follows, or that follows something, is the part's own.
+    // A "-t" beside a part that is joined with something, or that stands or repeats, is the part's own.
     bool const is_joined = command.uses({"concat", "xfade"});
-    if (command.read.length && is_joined) return command.remove({"-t", "-to"});
+    bool const has_own_end = !streams.empty() && streams.front().from == "0" && !streams.front().end;
+    if (command.read.length && (is_joined || has_own_end)) return command.remove({"-t", "-to"});
 
     auto const own = std::ranges::find(streams, "0", &ffmpeg::flow::Stream::from);
     // A song may get a picture, which stands for as long as it sounds.

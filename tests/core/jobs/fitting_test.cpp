@@ -261,12 +261,6 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          {.duration = seconds(30), .audio_tracks = {{.index = 0}}}},
         {"-loop 1 -i cover.jpg -map 1:v -map 0:a -shortest", "out.mp4",
          "-i film.mp4 -loop 1 -i cover.jpg -map 1:v -map 0:a -t 00:00:12.000", film},
-        // Nor does it stand still until a song has ended, unless that was asked for.
-        {"-i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -c:v copy", "out.mp4",
-         "-i film.mp4 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -c:v copy -t 00:00:12.000",
-         film},
-        {"-i voice.mp3 -lavfi [0:a][1:a]amix=duration=longest[a] -map 0:v -map [a] -c:v copy", "out.mp4", "",
-         film},
         // Nor does a passage with a logo, when something follows it.
         {"-loop 1 -i logo.png -lavfi "
          "[0:v]split[a][b];[a]trim=end=4[c];[c][1:v]overlay=shortest=1[d];[d][b]concat",
@@ -274,6 +268,9 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-i film.mp4 -loop 1 -i logo.png -lavfi "
          "[0:v]split[a][b];[a]trim=end=4[c];[c][1:v]overlay=shortest=1[d];[d][b]concat -t 00:00:16.000",
          film},
+        // A part that stands at its end is as long as that makes it.
+        {"-ss 2 -t 3 -vf tpad=stop_mode=clone:stop_duration=2 -an", "out.mp4",
+         "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -vf tpad=stop_mode=clone:stop_duration=2 -an", film},
         // A film that repeats ends with its song.
         {"-i song.mp3 -vf loop=-1:250 -map 0:v -map 1:a -shortest", "out.mp4", "", film},
         // A narration may be longer than the film.
