@@ -166,8 +166,8 @@ private:
                 return refuse(
                     RefusedKind::Option, "-stream_loop",
                     fmt::format("only a further input can repeat, so open the video once more: -i \"{0}\" "
-                                "-stream_loop 2 -i \"{0}\" -map 1 -c copy",
-                                path_parts::display(video_.filename())));
+                                "-stream_loop {1} -i \"{0}\" -map 1 -c copy",
+                                path_parts::display(video_.filename()), pending[0].value.value_or("1")));
             return refuse(
                 RefusedKind::Option, shown_name((other == pending.end() ? pending.back() : *other).name),
                 "the loaded video takes one input option, -ss <time>, right before its -i (a fast seek); "

@@ -25,6 +25,7 @@ void apply_rules(Command& command, Film const& film) {
     open_for_each_turn(command, film);
     hide_lead_in(command, film);
     leave_cover_out(command, film);
+    expect_no_sound(command, film);
     take_added_song(command, film);
     make_playable(command, film);
     keep_sides_even(command, film);
@@ -110,6 +111,20 @@ std::optional<std::string> counts_film_twice(ffmpeg::gate::PreparedCommand const
     return "the loaded video is input 0 already: leave its own -i out, and number the streams anew";
 }
 
+// ffmpeg would only say that something "matches no streams".
+std::optional<std::string> misses_sound(ffmpeg::gate::PreparedCommand const& command, Film const& film) {
+    if (!film.video_codec || !film.audio_tracks.empty()) return std::nullopt;
+    for (auto const& option : ffmpeg::gate::pair_output_options(command.output_options)) {
+        if (!ffmpeg::reading::holds_complex_graph(option)) continue;
+        for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value))
+            for (auto const& label : filter.input_labels)
+                if (label.starts_with("0:a"))
+                    return "this film has no sound: leave [0:a] out, or take silence in its place, with "
+                           "-f lavfi -t <seconds> -i anullsrc=r=48000:cl=stereo and its number";
+    }
+    return std::nullopt;
+}
+
 // Before or behind a film it would flash up for one moment, and ffmpeg never ends a fade into it.
 std::optional<std::string> joins_still_picture(ffmpeg::gate::PreparedCommand const& command) {
     auto const lengths = ffmpeg::reading::lengths(command);
@@ -154,6 +169,7 @@ std::optional<std::string> refusal(ffmpeg::gate::PreparedCommand const& command,
     if (auto reason = counts_film_twice(command)) return reason;
     if (auto reason = loses_turn(command, film)) return reason;
     if (auto reason = joins_still_picture(command)) return reason;
+    if (auto reason = misses_sound(command, film)) return reason;
     return ffmpeg::reversal_refusal(command, film, platform::memory_size());
 }
 

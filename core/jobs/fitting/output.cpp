@@ -71,6 +71,14 @@ void leave_cover_out(Command& command, Film const& film) {
     }
 }
 
+void expect_no_sound(Command& command, Film const& film) {
+    if (!film.video_codec || !film.audio_tracks.empty()) return;
+    for (auto& [name, value] : command.options) {
+        auto const map = name == "-map" && value ? reading::read_map(*value) : std::nullopt;
+        if (map && map->input == 0 && map->type == "a" && !map->removes && !map->optional) *value += '?';
+    }
+}
+
 void take_added_song(Command& command, Film const& film) {
     auto const& options = command.options;
     bool const chooses = std::ranges::any_of(options, [](auto const& option) {

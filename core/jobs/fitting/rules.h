@@ -71,6 +71,9 @@ void hide_lead_in(Command& command, Film const& film);
 // whose beginning is long behind the cover's, all else would come later by as much.
 void leave_cover_out(Command& command, Film const& film);
 
+// "-map 0:a" of a film without sound would be an error.
+void expect_no_sound(Command& command, Film const& film);
+
 // ffmpeg takes one sound, and would leave the film's own in place of the song.
 void take_added_song(Command& command, Film const& film);
 

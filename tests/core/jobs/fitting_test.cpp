@@ -493,6 +493,17 @@ TEST(Fitting, RefusesToJoinAPictureThatLastsForOneMoment) {
     }
 }
 
+TEST(Fitting, TellsWhoCountsOnTheSoundOfASilentFilm) {
+    Film const silent{.video_codec = "h264"}, loud{.video_codec = "h264", .audio_tracks = {{}}};
+    ffmpeg::gate::PreparedCommand const command{
+        .output_options = {"-lavfi", "[0:a]volume=2[a]", "-map", "[a]"}};
+    EXPECT_TRUE(refusal(command, silent).value_or("").contains("has no sound"));
+    EXPECT_EQ(refusal(command, loud), std::nullopt);
+    Case const cases[] = {{"-map 0:v -map 0:a", "out.mkv", "-i film.mp4 -map 0:v -map 0:a?", silent},
+                          {"-map 0:v -map 0:a", "out.mkv", "", loud}};
+    expect_fitted(cases);
+}
+
 TEST(Fitting, CopiesATurnedPictureOnlyWhereItsTurnIsStored) {
     struct {
         std::vector<std::string> options;
