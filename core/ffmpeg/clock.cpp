@@ -6,6 +6,7 @@
 #include "core/ffmpeg/retiming.h"
 
 #include <algorithm>
+#include <cmath>
 #include <fmt/format.h>
 
 namespace aiselkwin_core::ffmpeg::clock {
@@ -95,13 +96,9 @@ bool can_be_lent(gate::WrittenOption const& option) {
 }
 
 std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Duration start) {
-    bool const of_sound = reading::holds_filters_of(flow::Kind::Sound, option);
-    auto const lent = fmt::format("{}setpts=PTS+{}/TB,", of_sound ? "a" : "", start.seconds());
-    auto const returned = fmt::format(",{}setpts=PTS-{}/TB", of_sound ? "a" : "", start.seconds());
-
+    std::string_view const filter_name =
+        reading::holds_filters_of(flow::Kind::Sound, option) ? "asetpts" : "setpts";
     std::string text(*option.value);
-    if (start.is_zero() || text.contains(lent))
-        return text; // there is nothing to lend, or it was lent before
     auto const steps = flow::follow(text).steps;
     bool const is_meant = meant == Clock::Film && !reading::holds_complex_graph(option);
     auto const end = is_meant ? before(steps, ends_clock).size() : 0;
@@ -109,11 +106,15 @@ std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Dura
         auto const& filter = steps[at].filter;
         bool const borrows = filter.name == "subtitles" || filter.name == "ass" ||
                              (at < end && filter.input_labels.size() < 2 && names_moments(filter));
-        if (!borrows || filter.params.empty()) continue;
+        double const behind = start.seconds() + steps[at].gets.front().origin; // none once it is lent
+        if (!borrows || filter.params.empty() || std::abs(behind) < 1e-6) continue;
+        auto const lent = fmt::format("{}=PTS+{}/TB,", filter_name, behind);
+        auto const returned = fmt::format(",{}=PTS-{}/TB", filter_name, behind);
         text.insert(filter.end, returned);
         text.insert(filter.start, lent);
+        text = text::replace_all(text, returned + "," + lent, ",");
     }
-    return text::replace_all(text, returned + "," + lent, ",");
+    return text;
 }
 
 } // namespace aiselkwin_core::ffmpeg::clock

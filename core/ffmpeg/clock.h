@@ -25,8 +25,8 @@ Clock meant_by(std::span<gate::WrittenOption const> options, reading::Stretch co
 // as "tile" and "loop" do, or fades in at once.
 bool must_see_part_alone(std::span<gate::WrittenOption const> options, reading::Stretch const& part);
 
-// Where ffmpeg seeks in the input, filters that go by the film's clock get it lent: those of subtitle files always, the
-// others where it was meant. Not where those go by streams of several clocks.
+// Where ffmpeg seeks in the input, or a trim sets the times back, filters that go by the film's clock get it lent: those
+// of subtitle files always, the others where it was meant. Not where those go by streams of several clocks.
 bool can_be_lent(gate::WrittenOption const& option);
 std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Duration start);
 

@@ -64,9 +64,9 @@ Stream retimed(Stream stream, std::optional<Retiming> const& retiming) {
         return stream;
     }
     stream.slowed *= retiming->factor;
-    auto const moved = [&, start = retiming->counts_anew ? stream.begin : 0](double time) {
-        return (time - start) * retiming->factor + retiming->shift;
-    };
+    double const start = retiming->counts_anew ? stream.begin : 0;
+    auto const moved = [&](double time) { return (time - start) * retiming->factor + retiming->shift; };
+    if (retiming->factor == 1) stream.origin += start - retiming->shift;
     if (stream.end) stream.end = moved(*stream.end);
     stream.begin = moved(stream.begin);
     return stream;

@@ -34,6 +34,7 @@ struct Stream {
     std::string from = "0";
     double begin = 0;
     Length end{};
+    double origin = 0; // what the input's clock shows at zero, as long as the speed is the same
     // Whose rate it has: an input's, or one that a filter made, as "fps=25". Empty where several follow each other.
     std::string rate = "0";
     bool keeps_rate = true; // else the speed has changed since, and ffmpeg doesn't know

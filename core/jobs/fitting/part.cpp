@@ -69,26 +69,31 @@ void begin_at_once(Command& command) {
 }
 
 void settle_part(Command& command, Film const& film) {
+    using clock::Clock;
     auto const& options = command.options;
     auto const part = command.stretch();
     auto const sought = reading::last_time(options, "-ss");
     if (is_settled(command) || (sought && sought->negative)) return;
+    auto const lend_clock = [&](Clock meant) {
+        for (auto& option : command.options)
+            if (reading::holds_graph(option))
+                option.value = clock::with_clock_lent(option, meant, command.read.start);
+    };
     bool const in_film = belongs_in_film(command);
     if ((part.start.is_zero() && !part.length) || std::ranges::none_of(options, reading::holds_graph)) {
         if (in_film && sought) command.seek_in_film();
-        return;
+        return lend_clock(Clock::Part);
     }
-    using clock::Clock;
     bool const alone = clock::must_see_part_alone(options, part);
     auto const of_ffmpeg = alone || !command.read.start.is_zero() ? Clock::Part : Clock::Film;
     auto const meant = clock::meant_by(options, part, film, of_ffmpeg);
     bool const lends = in_film && std::ranges::all_of(options, clock::can_be_lent);
-    if (meant == Clock::Film && !alone && !lends) return command.seek_in_output();
-
+    if (meant == Clock::Film && !alone && !lends) {
+        command.seek_in_output();
+        return lend_clock(Clock::Part);
+    }
     command.seek_in_film();
-    for (auto& option : command.options)
-        if (reading::holds_graph(option))
-            option.value = clock::with_clock_lent(option, meant, command.read.start);
+    lend_clock(meant);
     if (alone) command.read.length = part.length;
 }
 

@@ -151,6 +151,9 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
          "-ss 00:01:00.000 -i film.mp4 -t 5 -vf "
          "setpts=PTS+60/TB,subtitles=film.srt,setpts=PTS-60/TB,fade=t=out:st=4:d=1"},
         // On the film's.
+        {"-vf trim=start=20:end=30,setpts=PTS-STARTPTS,subtitles=film.srt", "part.mp4",
+         "-i film.mp4 -vf "
+         "trim=start=20:end=30,setpts=PTS-STARTPTS,setpts=PTS+20/TB,subtitles=film.srt,setpts=PTS-20/TB"},
         {"-ss 60 -t 5 -vf fade=t=out:st=64:d=1", "part.mp4"},
         {"-ss 60 -i film.mp4 -t 5 -vf fade=t=out:st=64:d=1", "part.mp4",
          "-i film.mp4 -ss 00:01:00.000 -t 5 -vf fade=t=out:st=64:d=1"},
