@@ -179,8 +179,9 @@ std::optional<Duration> output_length(gate::PreparedCommand const& command, std:
     auto const read = stretch(gate::pair_output_options(command.input_options)), made = stretch(options);
     auto const streams = made_streams(options, lengths(command, video));
     auto length = read.part(made).within(video);
-    if (!streams.empty() && (streams.front().end || streams.front().from != "0"))
-        length = made.within(streams.front().end ? Duration::of_seconds(*streams.front().end) : std::nullopt);
+    auto const first = std::ranges::find(streams, false, &flow::Stream::goes_on); // which ends the others
+    if (first != streams.end() && (first->end || first->from != "0"))
+        length = made.within(first->end ? Duration::of_seconds(*first->end) : std::nullopt);
     if (media::extensions::kind_of_extension(command.output) != media::MediaKind::Image) return length;
     for (auto const& option : options)
         if (counts_pictures(option))
@@ -199,7 +200,7 @@ std::optional<Duration> certain_length(gate::PreparedCommand const& command, Dur
     bool const is_ended = is_one_of({"-t", "-to", "-shortest"});
     std::optional<double> end;
     for (auto const& stream : made_streams(options, lengths(command, video))) {
-        if (!stream.end && stream.from != "0" && is_ended)
+        if (is_ended && (stream.goes_on() || (!stream.end && stream.from != "0")))
             continue; // a narration may be longer than the film
         if (!stream.end || std::abs(*stream.end - end.value_or(*stream.end)) > unnoticed) return std::nullopt;
         end = stream.end;

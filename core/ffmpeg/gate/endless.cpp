@@ -83,7 +83,10 @@ std::optional<std::string> endless_part(PreparedCommand const& command) {
     };
     if (!is_any(true, true) && !is_any(false, true)) return std::nullopt;
     // ffmpeg hears of the end of a graph's stream only when all that comes out of that graph has ended.
-    bool const waits_for_graph = is_any(true, true) && is_any(true, false);
+    bool const waits_for_graph =
+        is_any(true, true) && std::ranges::count_if(streams, [](flow::Stream const& stream) {
+                                  return stream.made_in.has_value();
+                              }) > 1;
     bool const ends_shortest = has(options, "-shortest") && (is_any(true, false) || is_any(false, false));
     return !waits_for_graph && (ends_shortest || ends_by_frames(options, streams)) ? std::nullopt : name;
 }
