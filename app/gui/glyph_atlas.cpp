@@ -39,20 +39,20 @@ void GlyphAtlas::append_glyphs(QTextLayout const& text, std::vector<Glyph>& glyp
     // Row by row: the runs of the whole layout are merged by copying, which takes seconds for a pasted book.
     for (int row = 0; row < text.lineCount(); row++) {
         QTextLine const line = text.lineAt(row);
-        // Accents may be piled up without end, and would cover what stands above or below.
-        auto const strays = [&, baseline = line.y() + line.ascent()](QPointF place) {
-            return std::abs(place.y() - baseline) > line.height() / 2;
-        };
+        // Accents may be piled up without end, and would cover what stands above and below: the further ones lie
+        // over each other.
+        double const baseline = line.y() + line.ascent(), farthest = line.height() / 2;
         for (QGlyphRun const& run : line.glyphRuns()) {
             std::uint16_t const font = font_index(run.rawFont());
             auto const indexes = run.glyphIndexes();
             auto const positions = run.positions();
             for (qsizetype i = 0; i < indexes.size(); i++)
-                if (!strays(positions[i]))
-                    glyphs.push_back({{static_cast<float>(positions[i].x()) / layout_scale,
-                                       static_cast<float>(positions[i].y()) / layout_scale},
-                                      indexes[i],
-                                      font});
+                glyphs.push_back({{static_cast<float>(positions[i].x()) / layout_scale,
+                                   static_cast<float>(std::clamp(positions[i].y(), baseline - farthest,
+                                                                 baseline + farthest)) /
+                                       layout_scale},
+                                  indexes[i],
+                                  font});
         }
     }
 }
