@@ -35,6 +35,7 @@ struct Hit {
     bool released = false;
     bool clicked = false;
     bool double_clicked = false;
+    bool second_half = false;
     bool by_keyboard = false;
     bool secondary_clicked = false;
     Point at;
@@ -61,6 +62,13 @@ struct CoveredFocus {
     bool modal;
     Id focus;
     Id before_focus; // should the focused control go meanwhile
+};
+
+// By the primary button. It is forgotten once the pointer leaves its place.
+struct LastPress {
+    Id control; // none on bare ground
+    Point at;
+    std::chrono::milliseconds time;
 };
 
 struct ScrollArea {
@@ -121,10 +129,10 @@ struct Context::State {
     Id held_secondary;
     bool moved_far = false; // since the press: a drag, no click
     Point pressed_at;
-    Id last_pressed;
-    Point last_press_at;
-    std::chrono::milliseconds last_press_time{};
-    int press_count = 0;
+    std::optional<LastPress> last_press;
+    int press_count = 0; // on the same control
+    bool second_half = false;
+    std::optional<std::chrono::milliseconds> last_press_by_key; // forgotten once another key is pressed
 
     // The keyboard's focus.
     Id focus;
@@ -169,6 +177,7 @@ private:
     void press(PointerPressed const& press);
     void count_press(PointerPressed const& press);
     bool near_last_press(Point at) const;
+    bool is_second_half(KeyPressed const& key);
     void focus_by_press(Control const* pressed);
     void release(PointerReleased const& release);
     void scroll(Scrolled const& scrolled);

@@ -66,7 +66,9 @@ struct Scrolled {      // by wheel or touchpad
 struct KeyPressed {
     Key key = Key::Other;
     Modifiers modifiers{};
-    bool repeated = false; // held down
+    bool repeated = false;                           // held down
+    std::optional<std::chrono::milliseconds> time{}; // as a pointer's press
+    bool second_half = false; // Enter or Space, right after one of them: the context finds out
 };
 struct KeyReleased {
     Key key = Key::Other;

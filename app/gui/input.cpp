@@ -9,6 +9,15 @@ namespace {
 
 constexpr float click_tolerance = 6; // points that a hand moves while it clicks
 
+std::chrono::milliseconds time_of(auto const& press, FrameInput const& input) {
+    return press.time.value_or(
+        std::chrono::duration_cast<std::chrono::milliseconds>(input.now.time_since_epoch()));
+}
+
+bool is_soon(std::chrono::milliseconds time, std::chrono::milliseconds last, WindowState const& window) {
+    return time >= last && time - last < window.double_click_time;
+}
+
 bool is_text(Event const& event) {
     return std::holds_alternative<Typed>(event) || std::holds_alternative<Composing>(event) ||
            std::holds_alternative<Paste>(event) || std::holds_alternative<KeyPressed>(event);
@@ -116,6 +125,7 @@ void Context::State::read_input() {
     remote.clear();
     for (Event& event : incoming) {
         read_pointer(event);
+        if (auto* const key = std::get_if<KeyPressed>(&event)) key->second_half = is_second_half(*key);
         deliver(std::move(event));
     }
     pointed = pointer ? controls_at(*pointer) : std::vector<Id>{};
@@ -131,7 +141,7 @@ void Context::State::read_pointer(Event const& event) {
                 Point const way = moved.at - pressed_at;
                 moved_far = moved_far || std::hypot(way.x, way.y) > click_tolerance;
             }
-            if (!near_last_press(moved.at)) last_pressed = {}; // the next click is the first of its place
+            if (!near_last_press(moved.at)) last_press.reset(); // the next click is the first of its place
             pointer = moved.at;
         },
         [&](PointerPressed const& pressed) { press(pressed); },
@@ -158,8 +168,8 @@ void Context::State::press(PointerPressed const& pressed) {
     if (pressed.button != Button::Primary) return;
     held = reacts ? control->id : Id{};
     moved_far = false;
+    count_press(pressed);
     if (held) {
-        count_press(pressed);
         Hit& hit = hits[held];
         hit.pressed = true;
         hit.presses = press_count;
@@ -170,20 +180,26 @@ void Context::State::press(PointerPressed const& pressed) {
 }
 
 bool Context::State::near_last_press(Point at) const {
-    Point const way = at - last_press_at;
+    if (!last_press) return false;
+    Point const way = at - last_press->at;
     float const distance = input.window.double_click_distance;
     return std::abs(way.x) <= distance && std::abs(way.y) <= distance;
 }
 
 void Context::State::count_press(PointerPressed const& pressed) {
-    auto const time = pressed.time.value_or(
-        std::chrono::duration_cast<std::chrono::milliseconds>(input.now.time_since_epoch()));
-    bool const again = last_pressed == held && near_last_press(pressed.at) && time >= last_press_time &&
-                       time - last_press_time < input.window.double_click_time;
-    press_count = again ? press_count % 3 + 1 : 1;
-    last_pressed = held;
-    last_press_at = pressed.at;
-    last_press_time = time;
+    auto const time = time_of(pressed, input);
+    second_half = near_last_press(pressed.at) && is_soon(time, last_press->time, input.window);
+    press_count = second_half && last_press->control == held ? press_count % 3 + 1 : 1;
+    last_press = {held, pressed.at, time};
+}
+
+// Who presses another key in between, such as Tab, means both.
+bool Context::State::is_second_half(KeyPressed const& key) {
+    if (key.repeated) return false;
+    auto const before = std::exchange(last_press_by_key, std::nullopt);
+    if (key.key != Key::Enter && key.key != Key::Space) return false;
+    last_press_by_key = time_of(key, input);
+    return before && is_soon(*last_press_by_key, *before, input.window);
 }
 
 void Context::State::release(PointerReleased const& released) {
@@ -209,7 +225,8 @@ void Context::State::release(PointerReleased const& released) {
     if (!control || control->id != id) return;
     if (moved_far && has(control->senses, Senses::Drags)) return;
     Hit& hit = hits[id];
-    hit.clicked = true;
+    // Both halves may come in one frame: it tells of the first.
+    if (!std::exchange(hit.clicked, true)) hit.second_half = second_half;
     hit.modifiers = released.modifiers;
     hit.double_clicked = press_count == 2;
 }

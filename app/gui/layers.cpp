@@ -131,7 +131,7 @@ bool Ui::modal(Salt salt, ModalOptions const& options, FunctionRef<void(Ui&)> co
     Ui inside = ui.part_of(ground).with_heir(heir_);
     content(inside);
     area.measured(inside);
-    return beside.clicked;
+    return beside.clicked && !beside.second_half;
 }
 
 Ui Ui::overlay(Rect rect, Salt salt) const {

@@ -131,7 +131,8 @@ void key_pressed(QKeyEvent& key, std::vector<Event>& events) {
 
     Modifiers modifiers = modifiers_of(key.modifiers());
     modifiers.shift = modifiers.shift || key.key() == Qt::Key_Backtab;
-    events.push_back(KeyPressed{key_of(key.key()), modifiers, key.isAutoRepeat()});
+    events.push_back(KeyPressed{key_of(key.key()), modifiers, key.isAutoRepeat(),
+                                std::chrono::milliseconds(key.timestamp())});
     bool const chord = modifiers.ctrl && !modifiers.alt; // both together is how some keyboards type "@"
     QString const text = key.text();
     if (!text.isEmpty() && !chord && text.front().isPrint())

@@ -137,6 +137,7 @@ Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
             response.pressed = h.pressed;
             response.clicked = h.clicked && has(senses, Senses::Clicks);
             response.double_clicked = h.double_clicked && response.clicked;
+            response.second_half = h.second_half && response.clicked;
             response.by_keyboard = h.by_keyboard;
             response.secondary_clicked = h.secondary_clicked;
             response.dragged = h.dragged;
@@ -147,6 +148,7 @@ Response Ui::sense(Rect rect, Salt salt, Senses senses, Access access) const {
         if (response.focused && has(senses, Senses::Clicks) && pressed_by_keyboard(access.role))
             take<KeyPressed>([&](KeyPressed const& press) {
                 if (press.repeated || (press.key != Key::Enter && press.key != Key::Space)) return false;
+                if (!response.clicked) response.second_half = press.second_half;
                 response.clicked = response.by_keyboard = state.pressed_by_key = true;
                 response.modifiers = press.modifiers;
                 response.at = rect.centre();

@@ -24,6 +24,9 @@ struct Response {
     bool pressed = false; // the press came in this frame
     bool clicked = false; // released where it was pressed, or Enter, Space or a screen reader's press
     bool double_clicked = false;
+    // The click came right after another one at its place, whatever stood there, or Enter right after Enter. It may not
+    // be meant for a control that has only just come there: "Delete" behind a page's "Close".
+    bool second_half = false;
     bool by_keyboard = false; // the click
     bool secondary_clicked = false;
     bool focused = false;
@@ -140,7 +143,8 @@ public:
     // A menu at the pointer after a secondary click on `owner`, or beside it after the Menu key or Shift+F10.
     // It has a ground already. `content` tells whether something was chosen.
     void context_menu(Response const& owner, float width, FunctionRef<bool(Ui&)> content) const;
-    // A question or a page that must be dealt with first. True when the shade beside it was clicked.
+    // A question or a page that must be dealt with first. True when the shade beside it was clicked, but not by the
+    // second half of the double click that opened it.
     bool modal(Salt salt, ModalOptions const& options, FunctionRef<void(Ui&)> content) const;
     // An area over everything, for notices. It takes no keys.
     [[nodiscard]] Ui overlay(Rect rect, Salt salt) const;

@@ -64,8 +64,10 @@ public:
     }
     void double_click(gui::Point at) { // however slow the machine is
         window.double_click_time = std::chrono::hours(1);
-        for (int i = 0; i < 2; ++i)
+        for (int i = 0; i < 2; ++i) {
             frame({gui::PointerMoved{at}, gui::PointerPressed{at}, gui::PointerReleased{at}});
+            frame(); // the second click meets what the first one has led to
+        }
         window.double_click_time = {};
     }
     // Whether the window was asked for something of this kind since the start.

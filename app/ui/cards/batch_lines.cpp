@@ -98,7 +98,9 @@ void show_batch(gui::Ui& ui, session::ActionCard const& card, session::Cards& ca
         widgets::add_small_widget(ui, tr_args("Batch.More", {std::to_string(more)}), palette.ink_3);
     auto const turned = [&](std::string_view question, std::size_t count, bool agreed) {
         auto const text = tr_args(question, {std::to_string(count)});
-        return widgets::switch_with_text(ui, text, agreed, gui::body(13), palette.danger, question).changed;
+        auto const agreement =
+            widgets::switch_with_text(ui, text, agreed, gui::body(13), palette.danger, question);
+        return agreement.changed && !agreement.second_half;
     };
     if (auto const count = batch.count_replacing();
         count > 0 && turned("Batch.ReplaceConfirm", count, batch.may_replace))

@@ -1,6 +1,5 @@
 #include "app/ui/cards/buttons.h"
 
-#include "app/ui/look/second_half.h"
 #include "app/ui/look/widgets.h"
 #include "app/ui/look/wrapped_rows.h"
 #include "core/base/extensions.h"
@@ -9,7 +8,6 @@
 #include "core/i18n.h"
 
 #include <algorithm>
-#include <cmath>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -158,7 +156,8 @@ ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
         gui::Ui place = places[i].disabled(!button.enabled);
         auto const response = widgets::relief_button(place, labels[i], button.kind, 0, salt_of(button.deed));
         if (!button.enabled && button.deed != Deed::Reencode) ui.tooltip(response, tr("Card.FileMissing"));
-        if (response.clicked && !widgets::is_second_half(ui.context())) row.clicked = button.deed;
+        // The first half may have been for "Run" where "Cancel" stands now, or for what lay over the card.
+        if (response.clicked && !response.second_half) row.clicked = button.deed;
         if (button.deed == Deed::Run || button.deed == Deed::Confirm || button.deed == Deed::FetchModel)
             row.starts = response.id;
     }

@@ -85,7 +85,8 @@ void show_buttons(Ui const& panel, Rect composer, ChatView& chat, gui::Id field)
     if (answering) place = place.moved({-step, 0});
 
     auto const clicked = [&](Rect where, bool enabled, widgets::IconButton const& button, auto const& glyph) {
-        return widgets::icon_button(panel.disabled(!enabled), where, button, glyph).clicked;
+        auto const pressed = widgets::icon_button(panel.disabled(!enabled), where, button, glyph);
+        return pressed.clicked && !pressed.second_half; // the first half may have closed the settings
     };
     if (clicked(place, chat.can_capture(), {.name = tr("Chat.CaptureFrame"), .radius = radius}, paint_camera))
         chat.capture_frame();

@@ -15,18 +15,18 @@ namespace {
 
 constexpr float above_buttons = 18;
 constexpr float button_height = 34;
-constexpr gui::Seconds double_click{0.4};
 
 // The confirming button stands at the right edge. The other one gets the keyboard first.
 Answer show_buttons(Ui& inside, std::string_view confirm_label, std::string_view cancel_label, bool first) {
     Ui row = inside.child(inside.place({inside.rest().width(), button_height}), "buttons", gui::Flow::Left);
     row.set_gap(12); // the focus ring fits between them
-    bool const confirmed =
-        widgets::relief_button(row, confirm_label, ButtonKind::Danger, 0, "confirm").clicked;
+    auto const confirm = widgets::relief_button(row, confirm_label, ButtonKind::Danger, 0, "confirm");
     auto const cancel = widgets::relief_button(row, cancel_label, ButtonKind::Primary, 0, "cancel");
     if (first) inside.context().focus(cancel.id);
+    // Whoever asks with a double click has not read the question yet.
+    if (confirm.second_half || cancel.second_half) return Answer::Pending;
     if (cancel.clicked) return Answer::Cancelled;
-    return confirmed ? Answer::Confirmed : Answer::Pending;
+    return confirm.clicked ? Answer::Confirmed : Answer::Pending;
 }
 
 // Enter reaches this place when neither button has the keyboard.
@@ -41,9 +41,7 @@ bool dismissed_by_key(Ui const& ui) {
 Answer ask(Ui const& window, ConfirmState& state, std::string_view question, std::string_view confirm_label,
            std::string_view cancel_label) {
     if (!state.shown) return Answer::Pending;
-    gui::Instant const now = window.context().now();
     bool const first = std::exchange(state.first_frame, false);
-    if (first) state.since = now;
     Answer answer = Answer::Pending;
     std::string const title(question.substr(0, question.find('\n')));
     bool const beside = message::show_dialog(window, "question", {.title = title}, [&](Ui& inside) {
@@ -52,8 +50,7 @@ Answer ask(Ui const& window, ConfirmState& state, std::string_view question, std
         answer = show_buttons(inside, confirm_label, cancel_label, first);
         if (dismissed_by_key(inside)) answer = Answer::Cancelled;
     });
-    // Whoever asks with a double click would otherwise see the question flash by.
-    if (beside && now - state.since >= double_click) answer = Answer::Cancelled;
+    if (beside) answer = Answer::Cancelled;
     if (answer != Answer::Pending) {
         state = {};
         window.context().repaint();

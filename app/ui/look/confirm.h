@@ -17,7 +17,6 @@ namespace AiSelkwin::ui::confirm {
 struct ConfirmState {
     bool shown = false;
     bool first_frame = false;
-    gui::Instant since{};
 
     void open() { shown = first_frame = true; }
 };

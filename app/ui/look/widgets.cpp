@@ -1,7 +1,6 @@
 #include "app/ui/look/widgets.h"
 
 #include "app/gui/edit.h"
-#include "app/ui/look/second_half.h"
 
 #include <algorithm>
 #include <cmath>
@@ -119,10 +118,8 @@ float measure_items(gui::Context& context, std::span<std::string const> labels, 
 }
 
 Response relief_button(Ui& ui, std::string_view label, ButtonKind kind, float minimum_width, OwnSalt salt) {
-    auto const response =
-        text_button(ui, salt.value_or(label), {gui::Role::Button, std::string(label)}, kind, minimum_width);
-    if (response.clicked) note_click(ui.context(), response);
-    return response;
+    return text_button(ui, salt.value_or(label), {gui::Role::Button, std::string(label)}, kind,
+                       minimum_width);
 }
 
 Response answer_button(Ui& ui, std::string_view label, bool chosen, float width) {

@@ -29,6 +29,49 @@ TEST(Input, APressAndItsReleaseWithinOneFrameAreAClick) {
     EXPECT_EQ(double_clicks, 1);
 }
 
+// "Close" goes with its first click, and bares "Delete".
+TEST(Input, TellsTheSecondHalfOfADoubleClickWhoeverGotTheFirst) {
+    Point const away{400, 400}, here{50, 15};
+    auto const click = Bench::click_at(here);
+    std::vector<Event> const enter{KeyPressed{Key::Enter}}, twice{click[0], click[1], click[0], click[1]};
+    struct {
+        std::string_view what;
+        std::vector<Event> first, between, second;
+        double later;
+        bool second_half;
+    } const cases[] = {
+        {"a double click", click, {}, click, 0.1, true},
+        {"two clicks", click, {}, click, 0.6, false},
+        {"a click somewhere else in between",
+         click,
+         {PointerMoved{away}, PointerMoved{here}},
+         click,
+         0.1,
+         false},
+        {"more than a double click", twice, {}, twice, 0.1, true},
+        {"Enter twice", enter, {}, enter, 0.1, true},
+        {"Enter, and later again", enter, {}, enter, 0.6, false},
+        {"Enter, Tab, Enter", enter, {KeyPressed{Key::Tab}}, enter, 0.1, false},
+    };
+    for (auto const& c : cases) {
+        bool covered = true;
+        std::vector<bool> deleted;
+        Bench bench([&](Ui& ui) {
+            Response const top = button(ui, covered ? "Close" : "Delete");
+            if (top.clicked && !covered) deleted.push_back(top.second_half);
+            if (top.clicked) covered = false;
+            ui.context().focus(top.id);
+        });
+        bench.frame();
+        bench.frame(c.first);
+        EXPECT_FALSE(covered) << c.what;
+        bench.frame(c.between, Seconds(0.01));
+        bench.frame({}, Seconds(0.01));
+        bench.frame(c.second, Seconds(c.later));
+        EXPECT_EQ(deleted, std::vector{c.second_half}) << c.what;
+    }
+}
+
 TEST(Input, ADisabledControlTakesNothingButCanExplainItself) {
     bool clicked = false, hovered = false, pointed = false;
     Bench bench([&](Ui& ui) {

@@ -65,6 +65,36 @@ TEST(AppCards, ShowWhatTheyWouldMakeAndWhatTheyMade) {
     bench.until([&] { return !bench.shows(tr("Compare.Before")); });
 }
 
+TEST(AppCards, ReplaceNothingForADoubleClickOnWhatLayOverThem) {
+    CardApp bench;
+    bench.folder.file("grey.mp4", "here already");
+    bench.press("Card.Run");
+    bench.until([&] { return bench.shows(tr("Card.Replace")); });
+    auto const place_of = [&](std::string_view button) {
+        for (int i = 0; i < 3; ++i)
+            bench.frame();
+        auto const* const control = bench.context.last().named(tr(button));
+        return control ? control->rect : gui::Rect();
+    };
+    gui::Point close;
+    bench.size = {1366, 500};
+    do { // until the one lies behind the other
+        bench.size.height += 10;
+        bench.app->open_settings(core::chat::SettingsTab::General);
+        close = place_of("Settings.Close").centre();
+        bench.frame({gui::KeyPressed{gui::Key::Escape}});
+        ASSERT_LT(bench.size.height, 1500);
+    } while (!place_of("Card.Replace").contains(close));
+
+    bench.app->open_settings(core::chat::SettingsTab::General);
+    bench.frame();
+    bench.double_click(close);
+    EXPECT_FALSE(bench.shows(tr("Settings.Title")));
+    EXPECT_EQ(bench.state(), CardState::Confirm);
+    bench.click(tr("Card.Replace"));
+    EXPECT_NE(bench.state(), CardState::Confirm);
+}
+
 TEST(AppCards, SaveInAnotherFolderAndKeepTheirCommand) {
     CardApp bench;
     TemporaryFolder const elsewhere;

@@ -124,6 +124,29 @@ TEST_F(FirstStart, PrefersTheUsualModelToTheFirstOfTheList) {
     EXPECT_EQ(bench.stored().provider_models.at("openai"), "gpt-4o");
 }
 
+TEST_F(FirstStart, SkipsNoStepForADoubleClick) {
+    aiselkwin_tests::HttpServer server;
+    bench.services.provider_address = server.url("/v1");
+    server.answer("/v1/models", {.body = R"({"data": [{"id": "gpt-4o"}]})"});
+    start();
+    press("OpenAI");
+    auto const double_click = [&](std::string_view button) {
+        bench.double_click(bench.context.last().named(tr(button))->rect.centre());
+        bench.frame();
+    };
+    double_click("Onboarding.Continue");
+    EXPECT_TRUE(bench.shows(tr("Onboarding.KeySection")));
+    EXPECT_FALSE(bench.shows(tr("Onboarding.TestMissingKey"))) << "nobody has pressed Save";
+    bench.click(tr("Onboarding.KeyHint"));
+    bench.frame({gui::Typed("sk")});
+    press(tr("Onboarding.Test"));
+    bench.until([&] { return bench.shows(tr_args("Onboarding.TestOk", {"1"})); });
+    double_click("Onboarding.Save");
+    EXPECT_TRUE(bench.shows(tr("Onboarding.ExamplesSection")));
+    EXPECT_EQ(bench.app->chat().composer.text, "");
+    bench.until([&] { return stored_key("openai") == "sk"; });
+}
+
 TEST_F(FirstStart, PassesOverAUsualModelThatIsGoneAndThoseThatCannotTalk) {
     aiselkwin_tests::HttpServer server;
     bench.services.provider_address = server.url("/v1");

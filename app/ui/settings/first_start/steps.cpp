@@ -1,6 +1,5 @@
 // How the three steps look.
 
-#include "app/ui/look/second_half.h"
 #include "app/ui/look/widgets.h"
 #include "app/ui/settings/first_start.h"
 #include "app/ui/settings/parts.h"
@@ -195,8 +194,7 @@ std::optional<std::string> FirstStart::show_examples(gui::Ui& card) {
         auto const example =
             widgets::relief_button(card, tr(key), ButtonKind::Secondary, card.rest().width());
         // It may have come in the place of "Save".
-        bool const meant = example.by_keyboard || !widgets::is_second_half(card.context());
-        if (example.clicked && meant) chosen = tr(key);
+        if (example.clicked && !example.second_half) chosen = tr(key);
     }
     return chosen;
 }
@@ -220,7 +218,7 @@ void FirstStart::show_buttons(gui::Ui row) {
     }
     if (skipped)
         close();
-    else if (next.clicked)
+    else if (next.clicked && !next.second_half) // else a double click would skip a step
         go_on(next.by_keyboard);
 }
 
