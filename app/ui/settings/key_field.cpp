@@ -17,7 +17,7 @@ void KeyField::show(gui::Ui& row, Provider const& provider) {
         draft_.typed = true;
         draft_.unavailable = false;
     }
-    draft_.in_use = field.focused || draft_.typed;
+    draft_.has_keyboard = field.focused;
     read();
 }
 
@@ -50,6 +50,10 @@ core::SecretText const& KeyField::key_of(Provider const& provider) const {
 
 bool KeyField::unavailable(Provider const& provider) const {
     return &provider == draft_.provider && draft_.unavailable;
+}
+
+bool KeyField::in_use(Provider const& provider) const {
+    return &provider == draft_.provider && (draft_.has_keyboard || draft_.typed);
 }
 
 std::vector<KeyChange> KeyField::take_typed() {

@@ -26,8 +26,8 @@ public:
     [[nodiscard]] core::SecretText const& key_of(Provider const& provider) const;
     [[nodiscard]] bool unavailable(Provider const& provider) const; // the keyring did not give it
 
-    // Nothing may then put another provider's field in its place: the key would be sent there.
-    [[nodiscard]] bool in_use() const { return draft_.in_use; }
+    // A key is typed for it, or is about to be: another provider's field in its place would get the rest.
+    [[nodiscard]] bool in_use(Provider const& provider) const;
 
     [[nodiscard]] std::vector<KeyChange> take_typed();
     void give_back(KeyChange change); // it could not be stored: whoever saves again must not lose it
@@ -38,7 +38,7 @@ private:
         core::SecretText key{};
         bool asked = false; // the keyring, for the stored one
         bool typed = false;
-        bool in_use = false; // the user types, or is about to
+        bool has_keyboard = false;
         bool shown = false;
         bool unavailable = false;
         std::map<std::string, core::SecretText> typed_for_others{};

@@ -69,7 +69,7 @@ void SettingsPage::fill() {
 
 void SettingsPage::take_in() {
     provider_.take_in();
-    if (open_) provider_.follow(store_->now());
+    if (open_) provider_.follow(store_->now(), tab_ == Tab::Provider);
     transcription_.take_in();
     follow_saving();
 }

@@ -39,7 +39,7 @@ void ProviderTab::take_in() {
     server_.take_in();
 }
 
-void ProviderTab::follow(core::settings::Settings const& settings) {
+void ProviderTab::follow(core::settings::Settings const& settings, bool is_shown) {
     if (settings.provider_models != draft_.followed.models) {
         keep_model();
         for (auto const& [provider, model] : settings.provider_models) {
@@ -50,7 +50,8 @@ void ProviderTab::follow(core::settings::Settings const& settings) {
         draft_.followed.models = settings.provider_models;
         draft_.model = model_of(*draft_.provider, draft_.models);
     }
-    bool const is_users = draft_.provider->id != draft_.followed.provider || key_->in_use();
+    bool const is_users =
+        draft_.provider->id != draft_.followed.provider || (is_shown && key_->in_use(*draft_.provider));
     if (!is_users && settings.active_provider != draft_.followed.provider) {
         draft_.followed.provider = settings.active_provider;
         if (auto const* const chosen = catalog::entry_by_id(settings.active_provider)) select(*chosen);

@@ -24,8 +24,8 @@ public:
     void close();
     void take_in();
     // What a command, or the model, chooses meanwhile takes the place of the draft, but not of the provider that the
-    // user has picked, or types a key for.
-    void follow(core::settings::Settings const& settings);
+    // user has picked, or types a key for on this tab.
+    void follow(core::settings::Settings const& settings, bool is_shown);
     void show(gui::Ui& area);
     void ask(gui::Ui const& window) { server_.ask(window, server_wanted()); }
     [[nodiscard]] bool asking() const { return server_.asking(); }

@@ -309,6 +309,38 @@ TEST(SettingsKeys, AreKeptForEachProviderAndShownAgain) {
     EXPECT_EQ(bench.stored_key("anthropic"), "sk-two");
 }
 
+// The model may choose another one while the user types.
+TEST(SettingsKeys, StayWithTheProviderThatTheyAreTypedFor) {
+    aiselkwin_tests::ProviderServer server;
+    Keys bench;
+    ASSERT_TRUE(bench.store->set_key("openai", core::SecretText("sk-old")));
+    bench.services.provider_address = server.provider("openai").base_url;
+    bench.settings.provider_models["openai"] = "model-1";
+    auto const choose_anthropic = [&] {
+        server.answer(
+            {.calls = {{"call-1", "app_command", R"({"command":"set_provider","value":"anthropic"})"}}});
+        server.answer({.text = {"Done."}});
+        ASSERT_TRUE(bench.app->chat().submit_input("Use Anthropic"));
+        bench.until([&] { return bench.app->settings().active_provider == "anthropic"; });
+    };
+    bench.open(Tab::Provider);
+    bench.write(tr("Settings.ApiKey"), "sk-");
+    choose_anthropic();
+    bench.frame({gui::Typed("new")});
+    bench.save_and_wait_for("Settings.Saved");
+    EXPECT_EQ(bench.stored_key("openai"), "sk-new");
+    EXPECT_EQ(bench.stored_key("anthropic"), "");
+    EXPECT_EQ(bench.app->settings().active_provider, "openai") << "as the tab shows it";
+
+    bench.click(tr("Settings.TabTranscription"));
+    bench.frame();
+    bench.write(tr("Settings.ApiKey"), "sk-newer");
+    choose_anthropic();
+    bench.save_and_wait_for("Settings.Saved");
+    EXPECT_EQ(bench.stored_key("openai"), "sk-newer");
+    EXPECT_EQ(bench.app->settings().active_provider, "anthropic") << "this tab says nothing of it";
+}
+
 TEST(SettingsKeys, ThatAreNotStoredAreNotForgottenEither) {
     Keys bench;
     bench.open(Tab::Provider);
