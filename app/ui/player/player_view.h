@@ -50,10 +50,10 @@ struct Failed {
 using OpenStatus =
     std::variant<open_status::Empty, open_status::Opening, open_status::Loaded, open_status::Failed>;
 
-// Where a film goes on, after a preview or under a new name, it has its tracks as they were.
+// Where a film goes on, after a preview or under a new name, it keeps them.
 struct ChosenTracks {
     std::size_t sound = 0;
-    std::optional<aiselkwin_core::player::TrackSource> subtitle;
+    std::optional<aiselkwin_core::player::SubtitleTrack> subtitle;
 };
 
 struct OpenRequest {
@@ -61,7 +61,7 @@ struct OpenRequest {
     std::optional<std::filesystem::path> ffmpeg_folder{}; // the settings'
     std::vector<TransportCommand> commands_after_open{};  // carried out once it is loaded
     aiselkwin_core::player::markers::Markers markers{};   // in place of the stored ones, when there are any
-    std::optional<ChosenTracks> tracks{};                 // in place of the usual ones
+    std::optional<ChosenTracks> tracks{};                 // else the first sound, and words beside the film
     bool tell_if_missing = true;                          // not for a video that nobody asked for in this run
     // It is only looked at, in place of the working film, and kept for as long as that lasts.
     std::shared_ptr<aiselkwin_core::jobs::preview::Preview const> preview{};
@@ -145,7 +145,7 @@ private:
         Film film;
         aiselkwin_core::Duration position;
         Markers markers;
-        ChosenTracks tracks;
+        std::optional<ChosenTracks> tracks;
         std::vector<SuggestionChip> chips;
         Preview preview;
     };
@@ -162,7 +162,7 @@ private:
     void say_unreadable(std::string_view detail);
     void follow_preview();
     [[nodiscard]] bool brings_back(OpenRequest const& request) const;
-    [[nodiscard]] ChosenTracks chosen_tracks() const;
+    [[nodiscard]] std::optional<ChosenTracks> chosen_tracks() const; // of the working film
     std::optional<std::size_t> first_subtitle(OpenRequest const& request);
     void wish(session::Wish wish) { wishes_->push(std::move(wish)); }
     void take_in_answers(gui::Context& context);

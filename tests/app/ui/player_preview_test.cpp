@@ -57,6 +57,43 @@ TEST(PlayerPreview, GivesWayToTheFilm) {
     EXPECT_FALSE(fs::exists(last));
 }
 
+TEST(PlayerPreview, LeavesTheChosenTracksAsTheyAre) {
+    auto const words = [](std::string const& said) {
+        return "1\n00:00:00,000 --> 00:00:02,000\n" + said + "\n";
+    };
+    PreviewScreen screen;
+    screen.film = screen.folder.path() / "film.mkv";
+    auto const one_sound = aiselkwin_tests::small_film().native();
+    fs::copy_file(
+        aiselkwin_tests::media("two-tracks.mkv", {"-i", one_sound, "-map", "0", "-map", "0:a", "-c", "copy"}),
+        screen.film);
+    screen.folder.file("film.srt", words("Good evening"));
+    aiselkwin_tests::TemporaryFolder const elsewhere;
+    screen.open(screen.film, {transport::Seek{seconds(1)}});
+    screen.until([&] { return screen.shows("Good evening"); });
+    screen.player.route_command(transport::AudioTrack{1});
+    screen.player.load_subtitle_file(elsewhere.file("film.srt", words("Bonsoir")));
+    screen.until([&] { return screen.shows("Bonsoir"); });
+
+    screen.show_preview();
+    screen.expect_film_is_back();
+    screen.until([&] { return screen.shows("Bonsoir"); });
+    EXPECT_EQ(screen.player.state().audio_stream, 1);
+
+    screen.player.route_command(transport::Subtitle{}); // none
+    screen.show_preview();
+    screen.expect_film_is_back();
+    EXPECT_EQ(screen.player.loaded()->tracks.selected_subtitle, std::nullopt);
+
+    auto const renamed = screen.folder.path() / "evening.mkv";
+    fs::rename(screen.film, renamed);
+    screen.folder.file("evening.srt", words("Good evening"));
+    screen.player.film_moved(renamed);
+    screen.until([&] { return screen.player.video() == renamed && screen.is_loaded(); });
+    EXPECT_EQ(screen.player.loaded()->tracks.selected_subtitle, std::nullopt);
+    EXPECT_EQ(screen.player.state().audio_stream, 1);
+}
+
 TEST(PlayerPreview, EndsWithAnotherFilmOrWithoutOne) {
     PreviewScreen screen;
     screen.show_preview();

@@ -50,9 +50,10 @@ void PlayerView::request_open(OpenRequest request) {
 
 void PlayerView::film_moved(Path const& to) {
     auto const was = state();
-    OpenRequest request{
-        .video = to, .commands_after_open = {transport::Seek{was.position}}, .markers = was.markers};
-    if (interrupted_ || loaded_) request.tracks = interrupted_ ? interrupted_->tracks : chosen_tracks();
+    OpenRequest request{.video = to,
+                        .commands_after_open = {transport::Seek{was.position}},
+                        .markers = was.markers,
+                        .tracks = chosen_tracks()};
     if (loaded_ && !previewing() && loaded_->playback.controller().wants_to_play())
         request.commands_after_open.emplace_back(transport::Play{});
     request_open(std::move(request));
@@ -139,8 +140,7 @@ void PlayerView::load(OpenRequest request, Film film, Found& found) {
         markers_changed();
     }
 
-    if (request.tracks && request.tracks->sound != 0)
-        commands_.push_back(transport::AudioTrack{request.tracks->sound});
+    if (request.tracks) commands_.push_back(transport::AudioTrack{request.tracks->sound});
     if (auto const subtitle = first_subtitle(request)) commands_.push_back(transport::Subtitle{subtitle});
     loaded_->suggest();
     auto const last_picture = media.duration - loaded_->playback.controller().start_of_frame(1);
@@ -153,28 +153,29 @@ void PlayerView::load(OpenRequest request, Film film, Found& found) {
     sheet_wanted_ = has_picture;
 }
 
-ChosenTracks PlayerView::chosen_tracks() const {
+std::optional<ChosenTracks> PlayerView::chosen_tracks() const {
+    if (interrupted_) return interrupted_->tracks;
+    if (!loaded_) return std::nullopt;
     auto const& tracks = loaded_->tracks;
     ChosenTracks chosen{.sound = tracks.selected_audio, .subtitle = {}};
-    if (tracks.selected_subtitle) chosen.subtitle = tracks.subtitles[*tracks.selected_subtitle].source;
+    if (tracks.selected_subtitle) chosen.subtitle = tracks.subtitles[*tracks.selected_subtitle];
     return chosen;
 }
 
 std::optional<std::size_t> PlayerView::first_subtitle(OpenRequest const& request) {
-    auto const& video = request.video;
     auto& tracks = loaded_->tracks;
-    auto choice = request.tracks ? std::nullopt : tracks.find_file(video);
-    if (request.tracks && request.tracks->subtitle) {
-        auto const& wanted = *request.tracks->subtitle;
-        if (auto const* const file = std::get_if<player::ExternalFile>(&wanted))
-            tracks.find_or_add_file(file->path); // it may lie elsewhere
-        auto const same = std::ranges::find(tracks.subtitles, wanted, &player::SubtitleTrack::source);
-        if (same != tracks.subtitles.end()) choice = same - tracks.subtitles.begin();
+    std::optional<std::size_t> choice;
+    if (!request.tracks) {
+        choice = tracks.find_file(request.video);
+    } else if (auto const& kept = request.tracks->subtitle) {
+        auto same = std::ranges::find(tracks.subtitles, kept->source, &player::SubtitleTrack::source);
+        if (same == tracks.subtitles.end()) same = tracks.subtitles.insert(same, *kept); // it lies elsewhere
+        choice = same - tracks.subtitles.begin();
     }
     if (previewing()) return choice;
     for (auto const& [owner, file] : std::exchange(remembered_subtitles_, {}))
-        if (path_parts::same(owner, video))
-            if (auto const track = loaded_->tracks.find_or_add_file(file)) choice = track;
+        if (path_parts::same(owner, request.video))
+            if (auto const track = tracks.find_or_add_file(file)) choice = track;
     return choice;
 }
 

@@ -33,7 +33,7 @@ void PlayerView::leave_preview() {
     logger.info("chat: the preview is left, the working video opens again");
     request_open({.video = interrupted_->film->path(),
                   .commands_after_open = {transport::Seek{interrupted_->position}},
-                  .tracks = interrupted_->tracks});
+                  .tracks = chosen_tracks()});
 }
 
 void PlayerView::follow_preview() {
