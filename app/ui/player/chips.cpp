@@ -24,7 +24,7 @@ std::vector<SuggestionChip> suggestion_chips(ffmpeg::probe::MediaInfo const& med
     auto const offer = [&chips](bool fits, char const* key) {
         if (fits) chips.push_back({key, std::string(i18n::tr(key))});
     };
-    offer(!has_subtitles, "Suggestions.GenerateSubtitles");
+    offer(!has_subtitles && has_sound, "Suggestions.GenerateSubtitles");
     offer(media.video_codec && has_sound, "Suggestions.ExtractAudio");
     offer(length > 0 && bits / length > much_for_the_web, "Suggestions.CompressForWeb");
     offer(!media.video_codec && has_sound, "Suggestions.NormalizeVolume");

@@ -106,6 +106,10 @@ TEST_F(CardKinds, TranscribesWhereSomebodyCan) {
     EXPECT_EQ(card(id).command_line, "Whisper · de");
     // This ffmpeg has no speech filter: no model is fetched for it.
     EXPECT_THAT(settled(id), HasSubstr("no online service is allowed to"));
+
+    fs::copy_file(aiselkwin_tests::silent_film(), folder.path() / "silent.mp4");
+    player.film = open("silent.mp4");
+    EXPECT_EQ(settled(propose(R"({"action":"transcribe"})")), R"(Refused("no sound"))");
 }
 
 TEST_F(CardKinds, SendsSoundOnlyToWhomTheSettingsName) {

@@ -203,6 +203,35 @@ TEST(Turns, StopAtOnceWhateverTheyWaitFor) {
     EXPECT_EQ(bench.texts().back(), "Here I am.");
 }
 
+// Two commands have failed, and the program asks the model about one after the other.
+TEST(Turns, AskAboutTheNextFailureUnlessTheUserStops) {
+    for (bool const stops : {false, true}) {
+        aiselkwin_tests::Gate const asked, answers;
+        ChatBench bench;
+        bench.choices.provider->max_retries = 3;
+        bench.player.film = bench.film("clip.mp4");
+        std::string const refused = R"({"output":"cut.mp4","arguments":"-f tee"})";
+        bench.server.answer({.calls = {{"call-1", "ffmpeg", refused}, {"call-2", "ffmpeg", refused}}});
+        bench.server.answer({.text = {"Press Run."}});
+        bench.server.play([&](core::Json const&) {
+            asked.open();
+            answers.wait();
+            return aiselkwin_tests::PlainAnswer{.status = 400};
+        });
+        bench.say("Cut it twice");
+        bench.until([&] {
+            auto const& cards = bench.chat.cards().all();
+            return std::ranges::count(cards, CardState::Refused, &ActionCard::state) == 2 &&
+                   bench.chat.answering();
+        });
+        asked.wait();
+        if (stops) bench.chat.stop();
+        answers.open();
+        bench.until_answered();
+        EXPECT_EQ(bench.server.requests().size(), stops ? 3 : 4);
+    }
+}
+
 TEST(Turns, GoOnAfterACutAnswer) {
     ChatBench bench;
     bench.server.answer({.text = {"A long answ"}, .end = AnswerEnd::LengthLimit});

@@ -165,6 +165,13 @@ TEST(PlayerView, KeepsASubtitleFileForTheVideoThatIsBeingOpened) {
     })) << "it has some now";
 }
 
+TEST(PlayerView, OffersNoSubtitlesForAFilmWithoutSound) {
+    PlayerScreen screen;
+    screen.open(aiselkwin_tests::silent_film());
+    ASSERT_FALSE(screen.player.chips().empty());
+    EXPECT_NE(screen.player.chips().front().key, "Suggestions.GenerateSubtitles");
+}
+
 // An undo takes them away while they are on the picture, or one of them while another is.
 TEST(PlayerView, ForgetsSubtitlesThatWentToTheTrash) {
     TemporaryFolder const folder;
