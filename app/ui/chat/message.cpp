@@ -193,7 +193,7 @@ Rect Message::mark_words(gui::Ui const& row, Point text) const {
     return words_->marks.empty() ? Rect::at(text, {1, 1}) : words_->marks.front().moved(text);
 }
 
-std::optional<Rect> Message::show(gui::Ui const& row, bool marks_words) {
+std::optional<Rect> Message::show(gui::Ui const& row, bool is_found) {
     ThemePalette const& palette = theme::palette_for(row.context());
     Look const look = look_of(kind_, palette);
     Rect bubble = Rect::at(row.rect().corner(), {width_ + 2 * across, height_});
@@ -215,12 +215,14 @@ std::optional<Rect> Message::show(gui::Ui const& row, bool marks_words) {
         if (item.is_block) show_block(row, place, item, i);
         if (!shows_text) continue;
         Point const text = place.corner() + (item.is_block ? Point{block_margin, title_height} : Point{});
-        if (marks_words && words_ && words_->item == i) words = mark_words(row, text); // under the letters
+        if (is_found && words_ && words_->item == i) words = mark_words(row, text); // under the letters
         if (visible) item.text.paint(painter, text, item.is_block ? palette.ink_1 : look.ink);
     }
     if (kind_ == RowKind::Answer)
         show_copy_button(row, Rect::at({bubble.right - across - copy_side, bubble.bottom - down - copy_side},
                                        {copy_side, copy_side}));
+    if (is_found) // one's own messages are as blue as the frame of the others
+        painter.stroke(bubble, 12, 2, kind_ == RowKind::User ? palette.ink_1 : palette.brand_strong);
     return words;
 }
 

@@ -22,8 +22,8 @@ public:
     [[nodiscard]] float height() const { return height_; } // 0: there is nothing to show
 
     // In an area as high as the message. Only what is in view is painted, but every control is there: for the
-    // keyboard and for screen readers. Gives where the words stand that it marks.
-    std::optional<gui::Rect> show(gui::Ui const& row, bool marks_words);
+    // keyboard and for screen readers. What the search has found is framed: gives where its words stand.
+    std::optional<gui::Rect> show(gui::Ui const& row, bool is_found);
     void find_words(gui::Context& context, std::string_view words); // in lower case; the message has them
     void open_words();                                              // their block, if they are in one
 

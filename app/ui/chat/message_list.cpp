@@ -217,9 +217,7 @@ std::optional<Rect> MessageList::show_entry(gui::Ui const& list, Rect place, Ent
     core::match(
         entry.what,
         [&](RowId id) {
-            bool const is_hit = chat.search.hit() == id;
-            found = messages_.at(id).show(list.child(place, id.value), is_hit);
-            if (is_hit) list.painter().stroke(place.shrunk(1), 8, 2, palette.brand_strong);
+            found = messages_.at(id).show(list.child(place, id.value), chat.search.hit() == id);
         },
         [&](CardId id) { show_card(list, place, id, chat, wishes); },
         [&](ContinueButton) {
