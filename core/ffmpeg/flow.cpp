@@ -340,6 +340,24 @@ std::string with_channels(std::string text, std::uint64_t count) {
     return readers + text;
 }
 
+std::string with_mixes_whole(std::string text, std::span<Length const> inputs) {
+    std::string readers;
+    std::size_t number = 0;
+    auto const steps = follow(text, inputs).steps;
+    for (auto const& [filter, gets] : steps | std::views::reverse) {
+        auto const film = std::ranges::find(gets, "0", &Stream::from);
+        auto const lasts = value_of(filter, "duration");
+        bool const ends_with_film = lasts == "shortest" || (lasts == "first" && film == gets.begin());
+        if (filter.name != "amix" || !ends_with_film || film == gets.end() || !film->end || film->goes_on())
+            continue;
+        text.insert(filter.end, fmt::format(",atrim=end={}", *film->end));
+        readers += read_through(text, filter, "whole", number, [&](std::size_t at) {
+            return gets.begin() + static_cast<std::ptrdiff_t>(at) == film ? "apad" : "";
+        });
+    }
+    return readers + text;
+}
+
 std::string with_fades_ready(std::string text, std::string_view usual, std::span<Length const> inputs) {
     std::string readers;
     std::size_t number = 0;
@@ -359,7 +377,9 @@ std::string with_fades_ready(std::string text, std::string_view usual, std::span
         auto const rate = chosen == gets.end() ? fmt::format("fps={}", usual) : chosen->rate;
         readers += read_through(text, filter, "faded", number, [&](std::size_t at) {
             auto const& stream = gets[at];
-            bool const stands = at > 0 || (stream.made_in && steps[*stream.made_in].filter.name == "tpad");
+            // Passages of one film come one after the other: the second would wait behind a picture that stands.
+            bool const stands = at > 0 || gets[0].from == gets[1].from ||
+                                (stream.made_in && steps[*stream.made_in].filter.name == "tpad");
             std::string filters = has_rate(stream) && stream.rate == rate ? "" : rate;
             if (!stands)
                 filters += (filters.empty() ? "" : ",") + std::string("tpad=stop=-1:stop_mode=clone");

@@ -75,6 +75,9 @@ std::string with_rate(std::string graph, std::string_view usual, std::string_vie
 // What is mixed or joined gets the channels of the first. Only the film's own sound is known to have as many.
 std::string with_channels(std::string graph, std::uint64_t count);
 
+// When the film's sound ends, "amix" drops what waits in it for a song: silence has to follow, and an end behind the mix.
+std::string with_mixes_whole(std::string graph, std::span<Length const> inputs);
+
 // A fade from one film into another needs both at the same rate, and the first one's last picture until it is over. One
 // that would begin later than that comes in time.
 std::string with_fades_ready(std::string graph, std::string_view usual, std::span<Length const> inputs);

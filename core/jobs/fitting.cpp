@@ -26,6 +26,7 @@ void apply_rules(Command& command, Film const& film) {
     hide_lead_in(command, film);
     leave_cover_out(command, film);
     expect_no_sound(command, film);
+    leave_picture_out(command, film);
     take_added_song(command, film);
     make_playable(command, film);
     keep_sides_even(command, film);
@@ -37,7 +38,7 @@ void apply_rules(Command& command, Film const& film) {
     clean_added_sound(command, film);
     keep_channels(command, film);
     keep_rate(command, film);
-    mix_beside_picture(command, film);
+    mix_to_the_end(command, film);
 }
 
 // For one moment of it.

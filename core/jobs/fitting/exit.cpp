@@ -103,7 +103,12 @@ void keep_rate(Command& command, Film const& film) {
     command.remove({"-r"});
 }
 
-void mix_beside_picture(Command& command, Film const& film) {
+void mix_to_the_end(Command& command, Film const& film) {
+    auto const lengths = command.lengths(film);
+    for (auto& option : command.options)
+        if (reading::holds_complex_graph(option))
+            option.value = ffmpeg::flow::with_mixes_whole(*option.value, lengths);
+
     auto& options = command.options;
     auto const count = [&](auto const& is_wanted) { return std::ranges::count_if(options, is_wanted); };
     auto const is_graph = [](auto const& option) { return reading::holds_complex_graph(option); };
@@ -123,11 +128,7 @@ void mix_beside_picture(Command& command, Film const& film) {
         return;
     auto const own = std::ranges::find_if(options, is_own);
     if (own != options.end() && own->value->contains(';')) return;
-    auto const streams = reading::made_streams(options, command.lengths(film));
-    auto const picture = std::ranges::find(streams, ffmpeg::flow::Kind::Picture, &ffmpeg::flow::Stream::kind);
-    if (picture == streams.end() || !picture->end) return;
-    auto const filters = fmt::format("{}tpad=stop=-1:stop_mode=clone,trim=end={}",
-                                     own == options.end() ? "" : *own->value + ",", *picture->end);
+    std::string const filters = own == options.end() ? "null" : *own->value;
     auto const map = std::ranges::find_if(options, maps_picture);
     std::string const label = map == options.end() ? "" : "[picture]";
     if (map != options.end()) map->value = label;

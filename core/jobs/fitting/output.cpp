@@ -79,6 +79,15 @@ void expect_no_sound(Command& command, Film const& film) {
     }
 }
 
+void leave_picture_out(Command& command, Film const& film) {
+    constexpr std::string_view taking[] = {"m4a", "ogg"};
+    bool const chooses = std::ranges::any_of(
+        command.options, [](auto const& option) { return option.name == "-map" || option.name == "-vn"; });
+    if ((film.video_codec || film.has_cover) && !chooses &&
+        std::ranges::count(taking, path_parts::lower_extension(command.output)) > 0)
+        command.options.push_back({"-vn", std::nullopt});
+}
+
 void take_added_song(Command& command, Film const& film) {
     auto const& options = command.options;
     bool const chooses = std::ranges::any_of(options, [](auto const& option) {

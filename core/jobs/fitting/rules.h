@@ -57,9 +57,9 @@ void end_as_asked(Command& command, Film const& film);
 // second.
 void keep_rate(Command& command, Film const& film);
 
-// Encoders hold two seconds of pictures back. ffmpeg reads the film on meanwhile, and when its sound ends, "amix" drops as
-// much that waits for a song. Where both come out of one graph, and end together, it doesn't.
-void mix_beside_picture(Command& command, Film const& film);
+// Encoders hold two seconds of pictures back, and ffmpeg reads the film on meanwhile: a song beneath it would take as much
+// of the sound away at its end. Where picture and sound come out of one graph it doesn't.
+void mix_to_the_end(Command& command, Film const& film);
 
 // What the new file holds, in output.cpp.
 
@@ -73,6 +73,9 @@ void leave_cover_out(Command& command, Film const& film);
 
 // "-map 0:a" of a film without sound would be an error.
 void expect_no_sound(Command& command, Film const& film);
+
+// A film's sound alone: some kinds of sound files would take its picture along.
+void leave_picture_out(Command& command, Film const& film);
 
 // ffmpeg takes one sound, and would leave the film's own in place of the song.
 void take_added_song(Command& command, Film const& film);

@@ -224,7 +224,7 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -t 00:00:05.000", film},
         {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
          "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi "
-         "[0:v]tpad=stop=-1:stop_mode=clone,trim=end=12[picture];[0:a][1:a]amix[a] -map [picture] "
+         "[0:v]null[picture];[0:a][1:a]amix[a] -map [picture] "
          "-map [a] -t 00:00:12.000",
          film},
         // Nor does a longer film in its corner make it stand still.
@@ -244,7 +244,7 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          {}},
         {"-i song.mp3 -lavfi [1:a][0:a]amix=duration=first[a] -map 0:v -map [a]", "out.mp4",
          "-i film.mp4 -i song.mp3 -lavfi "
-         "[0:v]tpad=stop=-1:stop_mode=clone,trim=end=12[picture];[1:a][0:a]amix=duration=first[a] -map "
+         "[0:v]null[picture];[1:a][0:a]amix=duration=first[a] -map "
          "[picture] "
          "-map [a]",
          film},
@@ -276,6 +276,14 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -vf tpad=stop_mode=clone:stop_duration=2 -an", film},
         // A film that repeats ends with its song.
         {"-i song.mp3 -vf loop=-1:250 -map 0:v -map 1:a -shortest", "out.mp4", "", film},
+        {"-i song.mp3 -lavfi [1:a]volume=0.3[m];[m][0:a]amix=duration=shortest[a] -map 0:v -map [a] -c:v "
+         "copy",
+         "out.mp4",
+         "-i film.mp4 -i song.mp3 -lavfi [0:a]apad[whole0];[1:a]volume=0.3[m];"
+         "[m][whole0]amix=duration=shortest,atrim=end=12[a] -map 0:v -map [a] -c:v copy",
+         film},
+        // A sound file gets no picture.
+        {"-ss 2 -t 3", "out.m4a", "-i film.mp4 -ss 2 -t 3 -vn", film},
         // A narration may be longer than the film.
         {"-i song.mp3 -c copy", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -c copy", film},
         // As they are: other things than songs, and no picture of the film that ends.
