@@ -6,7 +6,6 @@
 #include "core/ffmpeg/retiming.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 #include <map>
 #include <ranges>
 #include <set>
@@ -184,27 +183,6 @@ Streams passed_on(Streams streams, FilterNode const& filter) {
     return streams;
 }
 
-// Has a filter read some of its streams through others: "[a][b]xfade" becomes "[a][faded0]xfade", and what is given has
-// to stand in front of the graph: "[b]fps=25[faded0];". `filters_for`: empty for those that it reads as before.
-template <class FiltersFor>
-std::string read_through(std::string& text, FilterNode const& filter, std::string_view inner_name,
-                         std::size_t& number, FiltersFor const& filters_for) {
-    std::string readers, labels;
-    for (std::size_t at = 0; at < filter.input_labels.size(); ++at) {
-        auto label = filter.input_labels[at];
-        if (std::string const filters(filters_for(at)); !filters.empty()) {
-            auto inner = fmt::format("{}{}", inner_name, number++);
-            readers += fmt::format("[{}]{}[{}];", label, filters, inner);
-            label = std::move(inner);
-        }
-        labels += fmt::format("[{}]", label);
-    }
-    if (readers.empty()) return readers;
-    auto const begin = text.rfind(';', filter.start) + 1; // also where there is none
-    text.replace(begin, filter.start - begin, labels);
-    return readers;
-}
-
 } // namespace
 
 Kind kind_of(FilterNode const& filter) {
@@ -284,135 +262,11 @@ Flow follow(std::string_view text, std::span<Length const> inputs) {
         }
         return flow;
     };
+    constexpr std::size_t deepest = 20;
     auto flow = walk();
-    for (auto left = too_early; left > 0; --left)
+    for (auto left = std::min(too_early, deepest); left > 0; --left)
         flow = walk();
     return flow;
-}
-
-std::string with_first(std::string text, Kind kind, std::string_view filters, std::uint32_t source) {
-    auto const graph = graph::parse_filtergraph(text);
-    // Subtitles of pictures come when they change, and would never get through a filter that counts on more.
-    auto const reads_film = [&](FilterNode const& filter, std::string_view label) {
-        auto const input = input_of(label);
-        return input && input->input == source && input->type != "s" && kind_of_input(*input, filter) == kind;
-    };
-    auto const inner_name = source > 0            ? fmt::format("input{}_", source)
-                            : kind == Kind::Sound ? "sound"
-                                                  : "film";
-    std::string readers;
-    std::size_t number = 0;
-    for (auto const& filter : graph | std::views::reverse) { // so that the places before stay right
-        if (!filter.begins_chain || std::string_view(text).substr(filter.start).starts_with(filters))
-            continue; // or a command is fitted once more
-        auto const& labels = filter.input_labels;
-        bool const is_only_one = labels.empty()
-                                     ? source == 0 && &filter == &graph.front() && kind_of(filter) == kind
-                                     : labels.size() == 1 && reads_film(filter, labels[0]);
-        if (is_only_one)
-            text.insert(filter.start, fmt::format("{},", filters));
-        else
-            readers += read_through(text, filter, inner_name, number, [&](std::size_t at) {
-                return reads_film(filter, labels[at]) ? filters : std::string_view();
-            });
-    }
-    return readers + text;
-}
-
-std::string with_channels(std::string text, std::uint64_t count) {
-    std::string readers;
-    std::size_t number = 0;
-    auto const steps = follow(text).steps;
-    for (auto const& [filter, gets] : steps | std::views::reverse) {
-        if (!is_one_of(filter.name, {"amix", "concat", "acrossfade"}) ||
-            std::ranges::all_of(gets, &Stream::holds_film))
-            continue;
-        auto const first = std::ranges::find(gets, Kind::Sound, &Stream::kind);
-        if (first == gets.end()) continue;
-        bool const is_known =
-            first->made_in ? steps[*first->made_in].filter.name == "aformat" : first->from == "0";
-        if (is_known) continue;
-        auto const channels = fmt::format("aformat=channel_layouts={}c", count);
-        readers += read_through(text, filter, "mixed", number, [&](std::size_t at) {
-            return &gets[at] == &*first ? channels : std::string();
-        });
-    }
-    return readers + text;
-}
-
-std::string with_mixes_whole(std::string text, std::span<Length const> inputs) {
-    std::string readers;
-    std::size_t number = 0;
-    auto const steps = follow(text, inputs).steps;
-    for (auto const& [filter, gets] : steps | std::views::reverse) {
-        auto const film = std::ranges::find(gets, "0", &Stream::from);
-        auto const lasts = value_of(filter, "duration");
-        bool const ends_with_film = lasts == "shortest" || (lasts == "first" && film == gets.begin());
-        if (filter.name != "amix" || !ends_with_film || film == gets.end() || !film->end || film->goes_on())
-            continue;
-        text.insert(filter.end, fmt::format(",atrim=end={}", *film->end));
-        readers += read_through(text, filter, "whole", number, [&](std::size_t at) {
-            return gets.begin() + static_cast<std::ptrdiff_t>(at) == film ? "apad" : "";
-        });
-    }
-    return readers + text;
-}
-
-std::string with_fades_ready(std::string text, std::string_view usual, std::span<Length const> inputs) {
-    std::string readers;
-    std::size_t number = 0;
-    auto const steps = follow(text, inputs).steps;
-    for (auto const& [filter, gets] : steps | std::views::reverse) {
-        if (filter.name != "xfade" || gets.size() != 2) continue;
-        auto const length = time_of(filter, "duration", {}, 1).value_or(1);
-        auto const latest = gets[0].length() ? *gets[0].length() - length : never;
-        for (auto const& [value, key, start, end] : filter.params | std::views::reverse)
-            if (key == "offset" && latest >= 0 && time_of(filter, "offset").value_or(0) > latest)
-                text.replace(start, end - start, fmt::format("offset={:.3f}", latest));
-
-        auto const has_rate = [](Stream const& stream) {
-            return stream.keeps_rate && stream.rate.starts_with("fps=");
-        };
-        auto const chosen = std::ranges::find_if(gets, has_rate);
-        auto const rate = chosen == gets.end() ? fmt::format("fps={}", usual) : chosen->rate;
-        readers += read_through(text, filter, "faded", number, [&](std::size_t at) {
-            auto const& stream = gets[at];
-            // Passages of one film come one after the other: the second would wait behind a picture that stands.
-            bool const stands = at > 0 || gets[0].from == gets[1].from ||
-                                (stream.made_in && steps[*stream.made_in].filter.name == "tpad");
-            std::string filters = has_rate(stream) && stream.rate == rate ? "" : rate;
-            if (!stands)
-                filters += (filters.empty() ? "" : ",") + std::string("tpad=stop=-1:stop_mode=clone");
-            return filters;
-        });
-    }
-    return readers + text;
-}
-
-std::string with_rate(std::string text, std::string_view usual, std::string_view chosen) {
-    std::size_t number = 0;
-    auto const flow = follow(text);
-    for (auto const& [stream, label] : flow.outlets | std::views::reverse) {
-        auto const& filter = flow.steps[*stream.made_in].filter;
-        bool const is_known = chosen.empty() && !stream.rate.empty();
-        auto const rate = is_known && stream.rate.starts_with("fps=")
-                              ? stream.rate
-                              : fmt::format("fps={}", chosen.empty() ? usual : chosen);
-        bool const is_right = stream.keeps_rate && (is_known || stream.rate == rate);
-        if (stream.kind != Kind::Picture || is_right) continue;
-        if (filter.name != "concat") {
-            text.insert(filter.end, "," + rate);
-            continue;
-        }
-        // A sound may come out beside it.
-        bool const has_label = !filter.output_labels.empty();
-        auto const begin = has_label ? text.find('[', filter.end) : filter.end;
-        auto const end = has_label ? text.find(']', begin) + 1 : begin;
-        auto const outer = text.substr(begin, end - begin), inner = fmt::format("[made{}]", number++);
-        text.replace(begin, end - begin, inner);
-        text += fmt::format(";{}{}{}", inner, rate, outer);
-    }
-    return text;
 }
 
 } // namespace aiselkwin_core::ffmpeg::flow

@@ -1,8 +1,7 @@
 #pragma once
 
-// Follows the streams through a filter graph, from where the loaded video enters it to what comes out, and puts filters
-// at either end. Whoever does so need not know whether the graph is a "-vf" or a "-filter_complex", which takes its
-// streams by their labels.
+// Follows the streams through a filter graph, from where the inputs enter it to what comes out: how long they last, at
+// which rate, and what they are made of.
 
 #include "core/base/duration.h"
 #include "core/ffmpeg/graph.h"
@@ -62,24 +61,5 @@ struct Flow {
 };
 // `inputs`: how long they are, the film first. Of those that are left out nobody knows.
 Flow follow(std::string_view graph, std::span<Length const> inputs = {});
-
-// Wherever an input's pictures or its sound enter the graph: "[0:v]scale=640:-2" becomes "[0:v]yadif,scale=640:-2", and
-// "[0:v][1:v]overlay" becomes "[0:v]yadif[film0];[film0][1:v]overlay".
-std::string with_first(std::string graph, Kind kind, std::string_view filters, std::uint32_t source = 0);
-
-// Behind each picture that leaves the graph at another rate than the chosen one, or, where nobody has chosen one, than
-// ffmpeg believes: "setpts=PTS/2[v]" becomes "setpts=PTS/2,fps=25[v]", and "concat=a=1[v][a]" becomes
-// "concat=a=1[made0][a];[made0]fps=25[v]". The last rate that a filter made goes before the usual one.
-std::string with_rate(std::string graph, std::string_view usual, std::string_view chosen);
-
-// What is mixed or joined gets the channels of the first. Only the film's own sound is known to have as many.
-std::string with_channels(std::string graph, std::uint64_t count);
-
-// When the film's sound ends, "amix" drops what waits in it for a song: silence has to follow, and an end behind the mix.
-std::string with_mixes_whole(std::string graph, std::span<Length const> inputs);
-
-// A fade from one film into another needs both at the same rate, and the first one's last picture until it is over. One
-// that would begin later than that comes in time.
-std::string with_fades_ready(std::string graph, std::string_view usual, std::span<Length const> inputs);
 
 } // namespace aiselkwin_core::ffmpeg::flow

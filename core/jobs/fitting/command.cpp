@@ -6,6 +6,7 @@
 #include "core/ffmpeg/allow/encoders.h"
 #include "core/ffmpeg/gate/file_names.h"
 #include "core/ffmpeg/graph.h"
+#include "core/ffmpeg/rewiring.h"
 #include "core/ffmpeg/run/arguments.h"
 
 #include <algorithm>
@@ -176,7 +177,7 @@ bool Command::add_first(Kind kind, std::string_view filters) {
         if (!(is_own && encodes) && !reading::holds_complex_graph(option)) continue;
         if (is_own) encodes = false; // the filters have their place
         for (auto const input : own_inputs)
-            option.value = ffmpeg::flow::with_first(*option.value, kind, filters, input);
+            option.value = ffmpeg::rewiring::with_first(*option.value, kind, filters, input);
         enters |= option.value->contains(filters);
     }
     if (encodes) add_own_filters(kind, filters);

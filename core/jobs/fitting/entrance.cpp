@@ -2,6 +2,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/picture_filters.h"
+#include "core/ffmpeg/rewiring.h"
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
@@ -88,7 +89,8 @@ void keep_channels(Command& command, Film const& film) {
     if (film.audio_tracks.empty() || film.audio_tracks.front().channels < 2) return;
     for (auto& option : command.options)
         if (reading::holds_complex_graph(option))
-            option.value = ffmpeg::flow::with_channels(*option.value, *film.audio_tracks.front().channels);
+            option.value =
+                ffmpeg::rewiring::with_channels(*option.value, *film.audio_tracks.front().channels);
 }
 
 void clean_added_sound(Command& command, Film const&) {
@@ -100,7 +102,7 @@ void clean_added_sound(Command& command, Film const&) {
         for (auto& option : command.options)
             if (is_late && reading::holds_complex_graph(option))
                 option.value =
-                    ffmpeg::flow::with_first(*option.value, Kind::Sound, ffmpeg::filling_pauses, number);
+                    ffmpeg::rewiring::with_first(*option.value, Kind::Sound, ffmpeg::filling_pauses, number);
         is_late = false;
         ++number;
     }

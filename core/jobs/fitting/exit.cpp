@@ -2,6 +2,7 @@
 #include "core/base/timecode.h"
 #include "core/ffmpeg/assemble/text.h"
 #include "core/ffmpeg/picture_filters.h"
+#include "core/ffmpeg/rewiring.h"
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
@@ -95,8 +96,8 @@ void keep_rate(Command& command, Film const& film) {
     for (auto& option : command.options) {
         bool const is_own = reading::holds_filters_of(Kind::Picture, option);
         if (!is_own && !reading::holds_complex_graph(option)) continue;
-        option.value = ffmpeg::flow::with_rate(ffmpeg::flow::with_fades_ready(*option.value, rate, lengths),
-                                               rate, chosen);
+        option.value = ffmpeg::rewiring::with_rate(
+            ffmpeg::rewiring::with_fades_ready(*option.value, rate, lengths), rate, chosen);
         has_own |= is_own;
     }
     if (!chosen.empty() && !has_own) command.add_own_filters(Kind::Picture, "fps=" + chosen);
@@ -107,7 +108,7 @@ void mix_to_the_end(Command& command, Film const& film) {
     auto const lengths = command.lengths(film);
     for (auto& option : command.options)
         if (reading::holds_complex_graph(option))
-            option.value = ffmpeg::flow::with_mixes_whole(*option.value, lengths);
+            option.value = ffmpeg::rewiring::with_mixes_whole(*option.value, lengths);
 
     auto& options = command.options;
     auto const count = [&](auto const& is_wanted) { return std::ranges::count_if(options, is_wanted); };

@@ -1,0 +1,174 @@
+#include "core/ffmpeg/rewiring.h"
+
+#include "core/ffmpeg/reading.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <ranges>
+
+namespace aiselkwin_core::ffmpeg::rewiring {
+
+namespace {
+
+using flow::Kind;
+using flow::Length;
+using flow::Step;
+using flow::Stream;
+using graph::value_of;
+
+// Whoever changes the text goes through them backwards, so that the places before stay right.
+std::vector<Step> steps_of(std::string_view text, std::span<Length const> inputs = {}) {
+    return flow::follow(text, inputs).steps;
+}
+
+class Readers {
+public:
+    explicit Readers(std::string name) : name_(std::move(name)) {}
+
+    // Has a filter read some of its streams through others: "[a][b]xfade" becomes "[a][faded0]xfade". `filters_for`:
+    // empty for those that it reads as before.
+    template <class FiltersFor>
+    void add(std::string& text, graph::FilterNode const& filter, FiltersFor const& filters_for) {
+        std::string labels;
+        bool any = false;
+        for (std::size_t at = 0; at < filter.input_labels.size(); ++at) {
+            auto label = filter.input_labels[at];
+            if (std::string const filters(filters_for(at)); !filters.empty()) {
+                auto inner = fmt::format("{}{}", name_, number_++);
+                text_ += fmt::format("[{}]{}[{}];", label, filters, inner);
+                label = std::move(inner);
+                any = true;
+            }
+            labels += fmt::format("[{}]", label);
+        }
+        if (!any) return;
+        auto const begin = text.rfind(';', filter.start) + 1; // also where there is none
+        text.replace(begin, filter.start - begin, labels);
+    }
+    // "[b]fps=25[faded0];", which has to stand in front of the graph.
+    [[nodiscard]] std::string in_front_of(std::string const& text) const { return text_ + text; }
+
+private:
+    std::string name_, text_;
+    std::size_t number_ = 0;
+};
+
+} // namespace
+
+std::string with_first(std::string text, Kind kind, std::string_view filters, std::uint32_t source) {
+    auto const number = std::to_string(source);
+    Readers readers(source > 0 ? fmt::format("input{}_", source) : kind == Kind::Sound ? "sound" : "film");
+    auto const steps = steps_of(text);
+    for (auto const& [filter, gets] : steps | std::views::reverse) {
+        if (!filter.begins_chain || std::string_view(text).substr(filter.start).starts_with(filters))
+            continue; // or a command is fitted once more
+        auto const& labels = filter.input_labels;
+        auto const is_wanted = [&](std::size_t at) {
+            auto const& stream = gets[at];
+            // Subtitles of pictures come when they change, and would never get through a filter that counts on more.
+            bool const is_subtitle = at < labels.size() && labels[at].contains(":s");
+            return !stream.made_in && stream.from == number && stream.kind == kind && !is_subtitle;
+        };
+        if (labels.size() < 2 && is_wanted(0))
+            text.insert(filter.start, fmt::format("{},", filters));
+        else
+            readers.add(text, filter,
+                        [&](std::size_t at) { return is_wanted(at) ? filters : std::string_view(); });
+    }
+    return readers.in_front_of(text);
+}
+
+std::string with_channels(std::string text, std::uint64_t count) {
+    constexpr std::string_view mixing[] = {"amix", "concat", "acrossfade"};
+    auto const channels = fmt::format("aformat=channel_layouts={}c", count);
+    Readers readers("mixed");
+    auto const steps = steps_of(text);
+    for (auto const& [filter, gets] : steps | std::views::reverse) {
+        auto const first = std::ranges::find(gets, Kind::Sound, &Stream::kind);
+        if (std::ranges::count(mixing, filter.name) == 0 || first == gets.end() ||
+            std::ranges::all_of(gets, &Stream::holds_film))
+            continue;
+        bool const is_known =
+            first->made_in ? steps[*first->made_in].filter.name == "aformat" : first->from == "0";
+        if (!is_known)
+            readers.add(text, filter,
+                        [&](std::size_t at) { return &gets[at] == &*first ? channels : std::string(); });
+    }
+    return readers.in_front_of(text);
+}
+
+std::string with_mixes_whole(std::string text, std::span<Length const> inputs) {
+    Readers readers("whole");
+    auto const steps = steps_of(text, inputs);
+    for (auto const& [filter, gets] : steps | std::views::reverse) {
+        auto const film = std::ranges::find(gets, "0", &Stream::from);
+        auto const lasts = value_of(filter, "duration");
+        bool const ends_with_film = lasts == "shortest" || (lasts == "first" && film == gets.begin());
+        if (filter.name != "amix" || !ends_with_film || film == gets.end() || !film->end || film->goes_on())
+            continue;
+        text.insert(filter.end, fmt::format(",atrim=end={}", *film->end));
+        readers.add(text, filter, [&](std::size_t at) { return &gets[at] == &*film ? "apad" : ""; });
+    }
+    return readers.in_front_of(text);
+}
+
+std::string with_fades_ready(std::string text, std::string_view usual_rate, std::span<Length const> inputs) {
+    Readers readers("faded");
+    auto const steps = steps_of(text, inputs);
+    for (auto const& [filter, gets] : steps | std::views::reverse) {
+        if (filter.name != "xfade" || gets.size() != 2) continue;
+        auto const time_of = [&](std::string_view name, std::size_t place) {
+            auto const time = reading::read_time(value_of(filter, name, {}, place));
+            return time ? Length(time->size.seconds()) : std::nullopt;
+        };
+        auto const latest =
+            gets[0].length() ? *gets[0].length() - time_of("duration", 1).value_or(1) : flow::never;
+        for (auto const& [value, key, start, end] : filter.params | std::views::reverse)
+            if (key == "offset" && latest >= 0 && time_of("offset", 2) > latest)
+                text.replace(start, end - start, fmt::format("offset={:.3f}", latest));
+
+        auto const has_rate = [](Stream const& stream) {
+            return stream.keeps_rate && stream.rate.starts_with("fps=");
+        };
+        auto const chosen = std::ranges::find_if(gets, has_rate);
+        auto const rate = chosen == gets.end() ? fmt::format("fps={}", usual_rate) : chosen->rate;
+        auto const& first = gets[0];
+        // Passages of one film come one after the other: the second would wait behind a picture that stands.
+        bool const has_to_stand =
+            first.from != gets[1].from && !(first.made_in && steps[*first.made_in].filter.name == "tpad");
+        readers.add(text, filter, [&](std::size_t at) {
+            std::string const filters = has_rate(gets[at]) && gets[at].rate == rate ? "" : rate;
+            if (at > 0 || !has_to_stand) return filters;
+            return filters + (filters.empty() ? "" : ",") + "tpad=stop=-1:stop_mode=clone";
+        });
+    }
+    return readers.in_front_of(text);
+}
+
+std::string with_rate(std::string text, std::string_view usual, std::string_view chosen) {
+    std::size_t number = 0;
+    auto const flow = flow::follow(text);
+    for (auto const& [stream, label] : flow.outlets | std::views::reverse) {
+        auto const& filter = flow.steps[*stream.made_in].filter;
+        bool const is_known = chosen.empty() && !stream.rate.empty();
+        auto const rate = is_known && stream.rate.starts_with("fps=")
+                              ? stream.rate
+                              : fmt::format("fps={}", chosen.empty() ? usual : chosen);
+        bool const is_right = stream.keeps_rate && (is_known || stream.rate == rate);
+        if (stream.kind != Kind::Picture || is_right) continue;
+        if (filter.name != "concat") {
+            text.insert(filter.end, "," + rate);
+            continue;
+        }
+        // A sound may come out beside it.
+        bool const has_label = !filter.output_labels.empty();
+        auto const begin = has_label ? text.find('[', filter.end) : filter.end;
+        auto const end = has_label ? text.find(']', begin) + 1 : begin;
+        auto const outer = text.substr(begin, end - begin), inner = fmt::format("[made{}]", number++);
+        text.replace(begin, end - begin, inner);
+        text += fmt::format(";{}{}{}", inner, rate, outer);
+    }
+    return text;
+}
+
+} // namespace aiselkwin_core::ffmpeg::rewiring

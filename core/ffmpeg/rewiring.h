@@ -1,0 +1,37 @@
+#pragma once
+
+// Puts filters into a filter graph: where an input enters it, in front of a filter that wants more than it gets, and where
+// something leaves it. Whoever does so need not know whether the graph is a "-vf" or a "-filter_complex", which takes its
+// streams by their labels.
+
+#include "core/ffmpeg/flow.h"
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace aiselkwin_core::ffmpeg::rewiring {
+
+// Wherever an input's pictures or its sound enter the graph: "[0:v]scale=640:-2" becomes "[0:v]yadif,scale=640:-2", and
+// "[0:v][1:v]overlay" becomes "[0:v]yadif[film0];[film0][1:v]overlay".
+std::string with_first(std::string graph, flow::Kind kind, std::string_view filters,
+                       std::uint32_t source = 0);
+
+// What is mixed or joined gets the channels of the first. Only the film's own sound is known to have as many.
+std::string with_channels(std::string graph, std::uint64_t count);
+
+// When the film's sound ends, "amix" drops what waits in it for a song: silence has to follow, and an end behind the mix.
+std::string with_mixes_whole(std::string graph, std::span<flow::Length const> inputs);
+
+// A fade from one film into another needs both at the same rate, and the first one's last picture until it is over. One
+// that would begin later than that comes in time.
+std::string with_fades_ready(std::string graph, std::string_view usual_rate,
+                             std::span<flow::Length const> inputs);
+
+// Behind each picture that leaves the graph at another rate than the chosen one, or, where nobody has chosen one, than
+// ffmpeg believes: "setpts=PTS/2[v]" becomes "setpts=PTS/2,fps=25[v]", and "concat=a=1[v][a]" becomes
+// "concat=a=1[made0][a];[made0]fps=25[v]". The last rate that a filter made goes before the usual one.
+std::string with_rate(std::string graph, std::string_view usual, std::string_view chosen);
+
+} // namespace aiselkwin_core::ffmpeg::rewiring
