@@ -39,6 +39,7 @@ void apply_rules(Command& command, Film const& film) {
     keep_channels(command, film);
     keep_rate(command, film);
     mix_to_the_end(command, film);
+    bring_picture_to_mix(command, film);
 }
 
 // For one moment of it.

@@ -15,6 +15,7 @@ namespace reading = ffmpeg::reading;
 
 namespace {
 
+using ffmpeg::flow::Kind;
 using ffmpeg::flow::Length;
 using ffmpeg::flow::Step;
 
@@ -46,6 +47,11 @@ std::string without_ends(std::string text, std::span<Length const> lengths, bool
     return text;
 }
 
+bool maps_film_picture(ffmpeg::gate::WrittenOption const& option) {
+    auto const map = option.name == "-map" && option.value ? reading::read_map(*option.value) : std::nullopt;
+    return map && !map->label && !map->removes && map->input == 0 && text::ascii_lower(map->type) == "v";
+}
+
 } // namespace
 
 void end_as_asked(Command& command, Film const& film) {
@@ -61,7 +67,7 @@ void end_as_asked(Command& command, Film const& film) {
     bool const is_seen = own == streams.begin() && film.video_codec;
     bool const ends_with_film = own != streams.end() && own->end && !own->goes_on() &&
                                 (is_seen || !command.adds_any({media::MediaKind::Video})) &&
-                                (command.read.length || streams.front().kind == ffmpeg::flow::Kind::Picture);
+                                (command.read.length || streams.front().kind == Kind::Picture);
     bool is_cut_off =
         std::ranges::count(command.options, "-shortest", &ffmpeg::gate::WrittenOption::name) > 0;
     for (auto& option : command.options) {
@@ -84,7 +90,6 @@ void end_as_asked(Command& command, Film const& film) {
 }
 
 void keep_rate(Command& command, Film const& film) {
-    using ffmpeg::flow::Kind;
     auto const usual = ffmpeg::joining_rate(film);
     auto const chosen = text::replace_all(reading::last_value(command.options, "-r").value_or(""), ":", "/");
     if ((!usual && chosen.empty()) || !command.makes_film() || command.times_pictures() ||
@@ -109,30 +114,27 @@ void mix_to_the_end(Command& command, Film const& film) {
     for (auto& option : command.options)
         if (reading::holds_complex_graph(option))
             option.value = ffmpeg::rewiring::with_mixes_whole(*option.value, lengths);
+}
 
+void bring_picture_to_mix(Command& command, Film const& film) {
     auto& options = command.options;
-    auto const count = [&](auto const& is_wanted) { return std::ranges::count_if(options, is_wanted); };
     auto const is_graph = [](auto const& option) { return reading::holds_complex_graph(option); };
-    auto const is_own = [](auto const& option) {
-        return reading::holds_filters_of(ffmpeg::flow::Kind::Picture, option);
-    };
+    auto const is_own = [](auto const& option) { return reading::holds_filters_of(Kind::Picture, option); };
     auto const is_map = [](auto const& option) { return option.name == "-map"; };
-    auto const maps_picture = [](auto const& option) {
-        auto const map =
-            option.name == "-map" && option.value ? reading::read_map(*option.value) : std::nullopt;
-        return map && !map->label && !map->removes && map->input == 0 && text::ascii_lower(map->type) == "v";
-    };
-    bool const ends_shortest = count([](auto const& option) { return option.name == "-shortest"; }) > 0;
+    auto const count = [&](auto const& is_wanted) { return std::ranges::count_if(options, is_wanted); };
+    bool const ends_shortest =
+        std::ranges::count(options, "-shortest", &ffmpeg::gate::WrittenOption::name) > 0;
     if (reading::used_streams(options).video != reading::Use::Encoded || !film.video_codec ||
         !command.makes_film() || !command.uses({"amix"}) || ends_shortest || count(is_graph) != 1 ||
-        count(is_own) > 1 || (count(is_map) > 0 && count(maps_picture) != 1))
+        count(is_own) > 1 || (count(is_map) > 0 && count(maps_film_picture) != 1))
         return;
+
     auto const own = std::ranges::find_if(options, is_own);
-    if (own != options.end() && own->value->contains(';')) return;
     std::string const filters = own == options.end() ? "null" : *own->value;
-    auto const map = std::ranges::find_if(options, maps_picture);
-    std::string const label = map == options.end() ? "" : "[picture]";
-    if (map != options.end()) map->value = label;
+    if (filters.contains(';')) return;
+    std::string label;
+    if (auto const map = std::ranges::find_if(options, maps_film_picture); map != options.end())
+        map->value = label = "[picture]";
     auto const graph = std::ranges::find_if(options, is_graph);
     graph->value = fmt::format("[0:v]{}{};{}", filters, label, *graph->value);
     std::erase_if(options, is_own);

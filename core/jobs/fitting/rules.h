@@ -57,9 +57,12 @@ void end_as_asked(Command& command, Film const& film);
 // second.
 void keep_rate(Command& command, Film const& film);
 
-// Encoders hold two seconds of pictures back, and ffmpeg reads the film on meanwhile: a song beneath it would take as much
-// of the sound away at its end. Where picture and sound come out of one graph it doesn't.
+// When the film's sound ends, ffmpeg drops what a song beneath it has not got through yet.
 void mix_to_the_end(Command& command, Film const& film);
+
+// Encoders hold two seconds of pictures back, and ffmpeg reads the film on meanwhile: as much of a mix would be missing at
+// its end. Where picture and sound come out of one graph it isn't.
+void bring_picture_to_mix(Command& command, Film const& film);
 
 // What the new file holds, in output.cpp.
 
