@@ -63,7 +63,10 @@ void begin_at_once(Command& command) {
             if (is_trim && !is_moved && !ffmpeg::graph::value_of(filter, "start").empty())
                 option.value->insert(end, filter.name == "trim" ? ",setpts=PTS-STARTPTS"
                                                                 : ",asetpts=PTS-STARTPTS");
-            is_moved |= is_trim || filter.name == "setpts" || filter.name == "asetpts";
+            if (filter.name == "loop" && !is_moved)
+                option.value->insert(filter.end, ",setpts=N/FRAME_RATE/TB");
+            is_moved |=
+                is_trim || filter.name == "loop" || filter.name == "setpts" || filter.name == "asetpts";
         }
     }
 }

@@ -14,7 +14,8 @@ using Film = ffmpeg::probe::MediaInfo;
 // "-ss 2 -t 7 -i logo.png": a picture has no part to choose. It is the film's, whose own "-i" is left out.
 void take_part_from_picture(Command& command);
 
-// "trim=start=2:end=6" lets the times stand, and the result would begin with two seconds of one picture.
+// "trim=start=2:end=6" lets the times stand, and the result would begin with two seconds of one picture. And where "fps"
+// stands before it, "loop" gives times that are many times too late.
 void begin_at_once(Command& command);
 
 // Has ffmpeg seek where the filters' times are those that were meant, and cuts the part out before filters that must

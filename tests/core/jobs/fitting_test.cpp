@@ -275,7 +275,10 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-ss 2 -t 3 -vf tpad=stop_mode=clone:stop_duration=2 -an", "out.mp4",
          "-ss 00:00:02.000 -t 00:00:03.000 -i film.mp4 -vf tpad=stop_mode=clone:stop_duration=2 -an", film},
         // A film that repeats ends with its song.
-        {"-i song.mp3 -vf loop=-1:250 -map 0:v -map 1:a -shortest", "out.mp4", "", film},
+        {"-i song.mp3 -vf loop=-1:250 -map 0:v -map 1:a -shortest", "out.mp4",
+         "-i film.mp4 -i song.mp3 -vf fps=source_fps:start_time=0,loop=-1:250,setpts=N/FRAME_RATE/TB "
+         "-map 0:v -map 1:a -shortest",
+         film},
         {"-i song.mp3 -lavfi [1:a]volume=0.3[m];[m][0:a]amix=duration=shortest[a] -map 0:v -map [a] -c:v "
          "copy",
          "out.mp4",
