@@ -9,6 +9,10 @@ namespace aiselkwin_core::jobs::fitting {
 
 using Film = ffmpeg::probe::MediaInfo;
 
+// "text='L'été, 5:30, 50%'" would lose signs, or take what follows for text: in
+// texts.cpp.
+void show_texts_as_written(Command& command, Film const& film);
+
 // Which part of the film is meant, and where ffmpeg reads it, in part.cpp.
 
 // "-ss 2 -t 7 -i logo.png": a picture has no part to choose. It is the film's, whose own "-i" is left out.
@@ -23,9 +27,6 @@ void begin_at_once(Command& command);
 // the output seeks, that is the next one, which a short cut never reaches; where the film is sought, the one before.
 void settle_part(Command& command, Film const& film);
 
-// "text='L'été, 5:30, 50%'" would lose its signs, or hide what follows, in texts.cpp.
-void show_texts_as_written(Command& command, Film const& film);
-
 // How the film enters the command's filters, in entrance.cpp.
 
 // Half pictures would keep their comb lines for good, one that stands where a part begins would be missing, and go on
@@ -36,11 +37,11 @@ void clean_picture(Command& command, Film const& film);
 // or begins after the picture, would be heard too early.
 void clean_sound(Command& command, Film const& film);
 
-// What is mixed or joined gets the channels of the first: a narration in mono would take the film's stereo away.
-void keep_channels(Command& command, Film const& film);
-
 // The same for a song that is to begin later, by "-itsoffset 3".
 void clean_added_sound(Command& command, Film const& film);
+
+// What is mixed or joined gets the channels of the first: a narration in mono would take the film's stereo away.
+void keep_channels(Command& command, Film const& film);
 
 // "[0:v][0:a][0:v][0:a]concat", or the best moment in front: ffmpeg would keep the film for its second turn, unpacked in
 // memory, until the first has ended. It is opened once for each.
