@@ -78,21 +78,18 @@ std::string with_first(std::string text, Kind kind, std::string_view filters, st
     return readers.in_front_of(text);
 }
 
-std::string with_channels(std::string text, std::uint64_t count) {
+std::string with_form_of_mixes(std::string text, std::string_view filters) {
     constexpr std::string_view mixing[] = {"amix", "concat", "acrossfade"};
-    auto const channels = fmt::format("aformat=channel_layouts={}c", count);
     Readers readers("mixed");
     auto const steps = steps_of(text);
     for (auto const& [filter, gets] : steps | std::views::reverse) {
         auto const first = std::ranges::find(gets, Kind::Sound, &Stream::kind);
         if (std::ranges::count(mixing, filter.name) == 0 || first == gets.end() ||
-            std::ranges::all_of(gets, &Stream::holds_film))
+            std::ranges::all_of(gets, &Stream::holds_film) ||
+            (first->made_in && steps[*first->made_in].filter.name == "aformat"))
             continue;
-        bool const is_known =
-            first->made_in ? steps[*first->made_in].filter.name == "aformat" : first->from == "0";
-        if (!is_known)
-            readers.add(text, filter,
-                        [&](std::size_t at) { return &gets[at] == &*first ? channels : std::string(); });
+        readers.add(text, filter,
+                    [&](std::size_t at) { return &gets[at] == &*first ? filters : std::string_view(); });
     }
     return readers.in_front_of(text);
 }

@@ -18,8 +18,8 @@ namespace aiselkwin_core::ffmpeg::rewiring {
 std::string with_first(std::string graph, flow::Kind kind, std::string_view filters,
                        std::uint32_t source = 0);
 
-// What is mixed or joined gets the channels of the first. Only the film's own sound is known to have as many.
-std::string with_channels(std::string graph, std::uint64_t count);
+// What is mixed or joined with something else gets the form of the first, which therefore goes through these filters.
+std::string with_form_of_mixes(std::string graph, std::string_view filters);
 
 // When the film's sound ends, "amix" drops what waits in it for a song: silence has to follow, and an end behind the mix.
 std::string with_mixes_whole(std::string graph, std::span<flow::Length const> inputs);

@@ -36,7 +36,7 @@ void apply_rules(Command& command, Film const& film) {
     clean_picture(command, film);
     clean_sound(command, film);
     clean_added_sound(command, film);
-    keep_channels(command, film);
+    keep_form_of_sound(command, film);
     keep_rate(command, film);
     mix_to_the_end(command, film);
     bring_picture_to_mix(command, film);

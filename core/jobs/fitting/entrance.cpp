@@ -85,14 +85,6 @@ void clean_sound(Command& command, Film const& film) {
     if (!filters.empty()) command.add_first(Kind::Sound, fmt::to_string(fmt::join(filters, ",")));
 }
 
-void keep_channels(Command& command, Film const& film) {
-    if (film.audio_tracks.empty() || film.audio_tracks.front().channels < 2) return;
-    for (auto& option : command.options)
-        if (reading::holds_complex_graph(option))
-            option.value =
-                ffmpeg::rewiring::with_channels(*option.value, *film.audio_tracks.front().channels);
-}
-
 void clean_added_sound(Command& command, Film const&) {
     std::uint32_t number = 1;
     bool is_late = false;
@@ -106,6 +98,16 @@ void clean_added_sound(Command& command, Film const&) {
         is_late = false;
         ++number;
     }
+}
+
+void keep_form_of_sound(Command& command, Film const& film) {
+    if (film.audio_tracks.empty() || film.audio_tracks.front().channels < 2) return;
+    auto const& track = film.audio_tracks.front();
+    auto const rate = track.sample_rate ? fmt::format("sample_rates={}:", *track.sample_rate) : "";
+    auto const form = fmt::format("aformat={}channel_layouts={}c", rate, *track.channels);
+    for (auto& option : command.options)
+        if (reading::holds_complex_graph(option))
+            option.value = ffmpeg::rewiring::with_form_of_mixes(*option.value, form);
 }
 
 void open_for_each_turn(Command& command, Film const& film) {

@@ -9,8 +9,7 @@ namespace aiselkwin_core::jobs::fitting {
 
 using Film = ffmpeg::probe::MediaInfo;
 
-// "text='L'été, 5:30, 50%'" would lose signs, or take what follows for text: in
-// texts.cpp.
+// "text='L'été, 5:30, 50%'" would lose signs, or take what follows for text. In texts.cpp.
 void show_texts_as_written(Command& command, Film const& film);
 
 // Which part of the film is meant, and where ffmpeg reads it, in part.cpp.
@@ -40,8 +39,9 @@ void clean_sound(Command& command, Film const& film);
 // The same for a song that is to begin later, by "-itsoffset 3".
 void clean_added_sound(Command& command, Film const& film);
 
-// What is mixed or joined gets the channels of the first: a narration in mono would take the film's stereo away.
-void keep_channels(Command& command, Film const& film);
+// What is mixed or joined gets the form of the first: a narration in mono, or for the telephone, would take the film's
+// stereo and its high tones away.
+void keep_form_of_sound(Command& command, Film const& film);
 
 // "[0:v][0:a][0:v][0:a]concat", or the best moment in front: ffmpeg would keep the film for its second turn, unpacked in
 // memory, until the first has ended. It is opened once for each.

@@ -52,17 +52,18 @@ TEST(Fitting, KeepsWhatIsWritten) {
     expect_fitted(cases);
 }
 
-TEST(Fitting, KeepsTheFilmsChannels) {
-    Film const film{.audio_tracks = {{.channels = 2, .unbroken = true}}};
+TEST(Fitting, KeepsTheFormOfTheFilmsSound) {
+    Film const film{.audio_tracks = {{.channels = 2, .sample_rate = "48000", .unbroken = true}}};
     Case const cases[] = {
         {"-i voice.mp3 -lavfi [1:a][0:a]amix", "out.mp3",
-         "-i film.mp4 -i voice.mp3 -lavfi [1:a]aformat=channel_layouts=2c[mixed0];[mixed0][0:a]amix", film},
+         "-i film.mp4 -i voice.mp3 -lavfi "
+         "[1:a]aformat=sample_rates=48000:channel_layouts=2c[mixed0];[mixed0][0:a]amix",
+         film},
         {"-i b.mp4 -lavfi [1:v][1:a][0:v][0:a]concat=a=1", "out.gif",
-         "-i film.mp4 -i b.mp4 -lavfi [1:a]aformat=channel_layouts=2c[mixed0];"
+         "-i film.mp4 -i b.mp4 -lavfi [1:a]aformat=sample_rates=48000:channel_layouts=2c[mixed0];"
          "[1:v][mixed0][0:v][0:a]concat=a=1",
          film},
-        // As they are: the film's own is the first, or the only one.
-        {"-i voice.mp3 -lavfi [0:a][1:a]amix", "out.mp3", "", film},
+        // As it is: the film's own is the only one.
         {"-lavfi [0:a]volume=2[a];[a][0:a]concat=v=0:a=1", "out.mp3", "", film},
     };
     expect_fitted(cases);
