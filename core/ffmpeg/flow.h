@@ -36,10 +36,9 @@ struct Stream {
     double origin = 0; // what the input's clock shows at zero, as long as the speed is the same
     // Whose rate it has: an input's, or one that a filter made, as "fps=25". Empty where several follow each other.
     std::string rate = "0";
-    bool keeps_rate = true; // else the speed has changed since, and ffmpeg doesn't know
-    double slowed = 1;      // how many seconds one of the input's takes
-    // The step that gives it. None: an input does, or a filter that is written further behind.
-    std::optional<std::size_t> made_in{};
+    bool keeps_rate = true;               // else the speed has changed since, and ffmpeg doesn't know
+    double slowed = 1;                    // how many seconds one of the input's takes
+    std::optional<std::size_t> made_in{}; // the step that gives it; none: an input does
 
     [[nodiscard]] bool holds_film() const { return from == "0" || from.empty(); }
     [[nodiscard]] bool goes_on() const { return end == never; }

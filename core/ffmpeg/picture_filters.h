@@ -25,8 +25,8 @@ bool may_begin_late(probe::MediaInfo const& film);
 
 struct Entrance {
     bool from_beginning = false; // a picture for each moment from zero on, also before the film's first
-    std::optional<Duration>
-        end{};           // of the part, where nothing else ends it there, also when the last picture stands
+    // Of the part, where nothing else ends it. The last picture stands until then.
+    std::optional<Duration> end{};
     bool square = false; // pixels, for what reckons with their number
 };
 // In their order; none for most films.

@@ -15,7 +15,8 @@ std::size_t end_of_text(std::string_view graph, std::size_t start) {
     return graph.npos;
 }
 
-std::string as_meant(std::string_view text) {
+// `expands`: ffmpeg looks for "%{pts}" and its like.
+std::string as_meant(std::string_view text, bool expands) {
     std::string written;
     while (!text.empty()) {
         // However many backslashes a model took for right.
@@ -30,9 +31,9 @@ std::string as_meant(std::string_view text) {
             written += text.substr(0, length);
         } else if (meant == ":") {
             written += R"(\:)";
-        } else if (meant == "%") {
+        } else if (meant == "%" && expands) {
             written += R"(\\%)";
-        } else if (!escape.empty() && meant == "n") {
+        } else if (!escape.empty() && meant == "n" && expands) {
             written += R"(%{gmtime\:%n})"; // ffmpeg has no sign for a new line, but its clock has
         } else {
             written += text.substr(0, length);
@@ -49,11 +50,12 @@ void show_texts_as_written(Command& command, Film const&) {
     for (auto& option : command.options) {
         if (!ffmpeg::reading::holds_graph(option)) continue;
         auto& graph = *option.value;
+        bool const expands = !graph.contains("expansion=none");
         for (auto at = graph.find(begins); at != graph.npos; at = graph.find(begins, at)) {
             at += begins.size();
             auto const end = end_of_text(graph, at);
             if (end == graph.npos) break;
-            auto const text = as_meant(std::string_view(graph).substr(at, end - at));
+            auto const text = as_meant(std::string_view(graph).substr(at, end - at), expands);
             graph.replace(at, end - at, text);
             at += text.size();
         }

@@ -95,6 +95,7 @@ TEST(Fitting, ShowsTextsAsTheyAreWritten) {
         {R"(-vf "drawtext=text='It\'s\nTom'\\''s':x=9,hflip")", "out.mp4",
          R"(-i film.mp4 -vf "drawtext=text='It’s%{gmtime\:%n}Tom’s':x=9,hflip")"},
         {R"(-vf "drawtext=text='%{pts\:hms}':enable='gt(t,1)'")", "out.mp4"},
+        {R"(-vf "drawtext=text='50% off':expansion=none")", "out.mp4"},
         {R"(-vf "subtitles=L'été.srt")", "out.mp4"},
     };
     expect_fitted(cases);
