@@ -102,6 +102,17 @@ bool same_file(fs::path const& a, fs::path const& b) {
            first.st_ino == second.st_ino;
 }
 
+FollowedFolder::FollowedFolder(fs::path path)
+    : first_path_(std::move(path)), folder_(open(first_path_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {}
+
+fs::path FollowedFolder::path() const {
+    auto const link = fs::path("/proc/self/fd") / std::to_string(folder_.get());
+    if (same_file(first_path_, link)) return first_path_;
+    std::error_code error;
+    auto now = fs::read_symlink(link, error);
+    return same_file(now, link) ? now : first_path_;
+}
+
 bool has_program_for(fs::path const& path) {
     std::unique_ptr<char, decltype(&g_free)> const type(
         g_content_type_guess(path.filename().c_str(), nullptr, 0, nullptr), &g_free);

@@ -38,6 +38,18 @@ struct TrashError {
 // Device and inode: two names of one file, also through links and letter case, are equal.
 [[nodiscard]] bool same_file(fs::path const& a, fs::path const& b);
 
+// A folder that is found again after it, or one around it, was renamed or moved on its disk.
+class FollowedFolder {
+public:
+    explicit FollowedFolder(fs::path path);
+    // The first path as long as that leads there, and again when the folder is gone.
+    [[nodiscard]] fs::path path() const;
+
+private:
+    fs::path first_path_;
+    Descriptor folder_;
+};
+
 // Whether the desktop knows a program that opens files of such a name.
 [[nodiscard]] bool has_program_for(fs::path const& path);
 

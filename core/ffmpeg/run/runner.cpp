@@ -12,6 +12,7 @@
 #include "core/ffmpeg/run/leftovers.h"
 #include "core/ffmpeg/run/progress_lines.h"
 #include "core/ffmpeg/run/verdict.h"
+#include "core/platform/files.h"
 #include "core/process.h"
 
 #include <algorithm>
@@ -36,15 +37,23 @@ constexpr auto time_to_stop = std::chrono::milliseconds(1500);
 constexpr auto time_to_drain = std::chrono::seconds(1); // something else may hold ffmpeg's pipes open
 constexpr std::size_t most_kept_lines = 500;
 
+// ffmpeg may write to it for an hour, and meanwhile people rename its folder, or one around that.
 class TemporaryTarget {
 public:
-    explicit TemporaryTarget(TempOutput owned) : owned_(std::move(owned)) {}
+    explicit TemporaryTarget(TempOutput chosen)
+        : chosen_(std::move(chosen)), folder_(chosen_.path.parent_path()) {}
     TemporaryTarget(TemporaryTarget const&) = delete;
     TemporaryTarget& operator=(TemporaryTarget const&) = delete;
-    ~TemporaryTarget() { remove_temp_path(owned_); }
+    ~TemporaryTarget() {
+        if (auto const moved = now(); moved.path != chosen_.path) remove_temp_path(moved);
+        remove_temp_path(chosen_); // which also frees the name
+    }
+
+    [[nodiscard]] TempOutput now() const { return {chosen_.kind, folder_.path() / chosen_.path.filename()}; }
 
 private:
-    TempOutput owned_;
+    TempOutput chosen_;
+    platform::FollowedFolder folder_;
 };
 
 // Shared with the reader, which may outlive the run.
@@ -189,13 +198,21 @@ std::expected<TempOutput, RunError> choose_temporary(PreparedJob const& job) {
     return TempOutput{job.is_sequence ? TempOutput::Kind::Folder : TempOutput::Kind::File, *std::move(path)};
 }
 
+// ffmpeg opens its output again by name, to put the index in front or to begin the next part. By a name that begins
+// where it was started, it finds that also in a folder that was renamed.
+fs::path seen_from(fs::path const& folder, fs::path const& target) {
+    auto const below = target.lexically_relative(folder);
+    return below.empty() || *below.begin() == ".." ? target : "." / below;
+}
+
 // Starts ffmpeg and gives its end, unless it or one of the files that it read tells of a failure.
 std::expected<Finished, RunError> run_ffmpeg(PreparedJob const& job, fs::path const& target,
                                              TempOutput const& output, JobEvents const& events,
                                              CancelToken const& cancel) {
+    auto const folder = input_folder(job.command).value_or("");
     process::Command const command{.program = job.ffmpeg,
-                                   .arguments = base_args(job.command, target),
-                                   .folder = input_folder(job.command).value_or(""),
+                                   .arguments = base_args(job.command, seen_from(folder, target)),
+                                   .folder = folder,
                                    .input = process::Stream::Pipe,
                                    .output = process::Stream::Pipe,
                                    .error = process::Stream::Pipe};
@@ -240,24 +257,26 @@ std::expected<std::vector<fs::path>, RunError> run_job(PreparedJob job, JobEvent
     TRY(check_output_free(job));
     if (cancel.stop_requested()) return std::unexpected(WasCancelled{});
     remove_leftovers(path_parts::parent(job.output).value_or("/"));
-    auto const temporary = TRY(choose_temporary(job));
-    TemporaryTarget const removed_at_the_end(temporary);
+    auto const chosen = TRY(choose_temporary(job));
+    TemporaryTarget const temporary(chosen);
 
-    auto const target = job.is_sequence ? temporary.path / job.output.filename() : temporary.path;
-    auto finished = TRY(run_ffmpeg(job, target, temporary, events, cancel));
-    if (auto fault = output_fault(temporary, job.ffmpeg, finished.error_lines))
+    auto const target = job.is_sequence ? chosen.path / job.output.filename() : chosen.path;
+    auto finished = TRY(run_ffmpeg(job, target, chosen, events, cancel));
+    if (auto fault = output_fault(temporary.now(), job.ffmpeg, finished.error_lines))
         return std::unexpected(Failed{with_reason(std::move(finished.error_lines), *std::move(fault)), 0});
     if (auto const encoder = video_encoder(job.command); encoder && finished.speed)
         record_speed(*encoder, *finished.speed, finished.took);
     tell_of_end(finished, events);
 
-    TRY(flush_output(temporary));
+    TRY(flush_output(temporary.now()));
     if (cancel.stop_requested()) return std::unexpected(WasCancelled{}); // a slow disk took its time
+    auto const whole = temporary.now().path;
+    job.output = path_parts::with_file_name(whole, job.output.filename().native());
     std::vector created{job.output};
     if (job.is_sequence)
-        created = TRY(install_work_outputs(temporary.path, job.output));
+        created = TRY(install_work_outputs(whole, job.output));
     else
-        TRY(install_output(temporary.path, job.output, job.replace_confirmed));
+        TRY(install_output(whole, job.output, job.replace_confirmed));
     platform::flush_name(job.output);
     return created;
 }

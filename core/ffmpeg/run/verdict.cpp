@@ -64,7 +64,8 @@ std::uint64_t size_of(fs::path const& file) {
 } // namespace
 
 bool tells_of_read_error(std::string_view line) {
-    return line.ends_with(": Input/output error");
+    // The second is said of a film that is opened for each of its passages, and has got another name meanwhile.
+    return line.ends_with(": Input/output error") || line.ends_with(": No such file or directory");
 }
 
 std::optional<std::string> folder_fault(fs::path const& folder) {

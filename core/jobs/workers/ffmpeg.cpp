@@ -1,4 +1,3 @@
-#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/loudness.h"
@@ -40,9 +39,10 @@ carry_out(run::PreparedJob job, Sender<WorkMessage> const& messages, CancelToken
 }
 
 WorkResult result_of(std::expected<std::vector<std::filesystem::path>, run::RunError> created,
-                     std::filesystem::path const& output) {
+                     std::filesystem::path const& name) {
     if (created) {
-        auto result = created_result(kind, output);
+        // Whatever its folder is called by now.
+        auto result = created_result(kind, created->front().parent_path() / name);
         result.created = *std::move(created);
         return result;
     }
@@ -61,8 +61,8 @@ RunningWork start_ffmpeg(FfmpegRequest request, Wake wake) {
     if (request.output_length) job.expected_length = request.output_length;
     return start_work(kind, "slk-ffmpeg", "Action.FfmpegNotStarted", std::move(wake),
                       [job = std::move(job)](auto const& messages, auto const& cancel) mutable {
-                          auto const output = path_parts::absolute(job.output);
-                          messages.send(result_of(carry_out(std::move(job), messages, cancel), output));
+                          auto const name = job.output.filename();
+                          messages.send(result_of(carry_out(std::move(job), messages, cancel), name));
                       });
 }
 
@@ -89,8 +89,8 @@ RunningWork start_batch_line(BatchLineRequest request, Wake wake) {
             if (arguments != run::prepare_job(planned)) messages.send(Command{arguments});
             auto job =
                 run::progress_context(std::move(command), request.ffmpeg.ffmpeg, length, request.may_replace);
-            auto const output = path_parts::absolute(job.output);
-            messages.send(result_of(carry_out(std::move(job), messages, cancel), output));
+            auto const name = job.output.filename();
+            messages.send(result_of(carry_out(std::move(job), messages, cancel), name));
         });
 }
 

@@ -1,6 +1,7 @@
 #include "core/ffmpeg/run/runner.h"
 
 #include "core/base/numbers.h"
+#include "core/base/result.h"
 #include "core/base/text.h"
 #include "core/ffmpeg/run/expectation.h"
 #include "core/ffmpeg/run/verdict.h"
@@ -14,6 +15,7 @@
 #include <csignal>
 #include <fmt/ranges.h>
 #include <fstream>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -286,6 +288,41 @@ TEST_F(Job, StopsWhenAsked) {
         EXPECT_EQ(files(), "tools");
     }
     EXPECT_TRUE(own_children().empty());
+}
+
+TEST_F(Job, GoesOnInAFolderThatGetsAnotherName) {
+    auto const tour = folder / "tour", holiday = folder / "holiday";
+    JobEvents const rename_at_work{.progress = [&](auto const& update) {
+        if (!update.ended && fs::exists(tour)) fs::rename(tour, holiday);
+    }};
+    auto const run = [&](PreparedJob job) {
+        fs::remove_all(holiday);
+        fs::create_directories(tour / "day");
+        fs::copy_file(film, tour / "day/film.mp4");
+        match(job.command, [&](auto& command) { command.input = tour / "day/film.mp4"; });
+        return run_job(std::move(job), rename_at_work, {});
+    };
+    auto const count = [&] { return std::distance(fs::directory_iterator(holiday / "day"), {}); };
+    Arguments const slow = {"-vf", "realtime=speed=2", "-stats_period", "0.05", "-g", "25"};
+
+    // The index is put in front when all is written, and each part is opened when the one before it ends.
+    auto const whole =
+        plain("tour/day/new.mp4", aiselkwin_tests::joined({slow, {"-movflags", "+faststart"}}));
+    EXPECT_EQ(run(whole).value(), std::vector{holiday / "day/new.mp4"});
+    EXPECT_TRUE(probe::probe_with_program("ffprobe", holiday / "day/new.mp4", {}));
+    EXPECT_EQ(count(), 2);
+    auto parts = numbered("tour/day/%01d.mp4", aiselkwin_tests::joined({slow, {"-segment_time", "1"}}));
+    EXPECT_EQ(run(parts).value(), (std::vector{holiday / "day/0.mp4", holiday / "day/1.mp4"}));
+    EXPECT_EQ(count(), 3);
+
+    // A film is opened anew for each of its passages, and not found any more: what there is so far is no success.
+    assemble::Span const passage{{}, seconds(2)};
+    std::get<gate::PreparedCommand>(parts.command).reel = {{}, {passage, passage, passage}, seconds(2)};
+    auto const result = run(parts);
+    ASSERT_FALSE(result);
+    EXPECT_THAT(std::get<Failed>(result.error()).lines,
+                testing::Contains(testing::EndsWith("film.mp4: No such file or directory")));
+    EXPECT_EQ(count(), 1);
 }
 
 TEST_F(Job, KeepsTheEndOfWhatFfmpegSaid) {

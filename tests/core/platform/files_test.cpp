@@ -60,4 +60,20 @@ TEST(MoveToTrash, CallsNoDiskOneWithoutATrashThatIsOnlyFull) {
     }
 }
 
+TEST(FollowedFolder, IsFoundUnderItsNewName) {
+    TemporaryFolder const folder;
+    auto const& root = folder.path();
+    auto const day = folder.file("tour/day/film.mp4").parent_path();
+    fs::create_directory_symlink("tour", root / "link");
+    platform::FollowedFolder const followed(day), through_link(root / "link/day");
+    EXPECT_EQ(through_link.path(), root / "link/day");
+
+    fs::rename(root / "tour", root / "holiday");
+    folder.file("tour/day/another.mp4");
+    EXPECT_EQ(followed.path(), root / "holiday/day");
+    EXPECT_EQ(through_link.path(), root / "holiday/day");
+    fs::remove_all(root / "holiday");
+    EXPECT_EQ(followed.path(), day);
+}
+
 } // namespace
