@@ -4,6 +4,7 @@
 // alone or with their folder. Everything here touches the disk: it is work for a writer's thread.
 
 #include "core/media/video_key.h"
+#include "core/platform/files.h"
 
 #include <filesystem>
 #include <set>
@@ -20,22 +21,27 @@ struct MovedKey {
 std::vector<MovedKey> moved_keys(std::filesystem::path const& store, std::filesystem::path const& from,
                                  std::filesystem::path const& to, std::set<std::string> const& videos);
 
-// `kept` is a BehindWriter's: what is not on the disk yet counts, too. `load(key)` gives none for a file that holds
-// nothing, or that cannot be used. What another film left under the new key stays, and so does the old file then.
-template <class Kept, class Load>
+// `kept` is a BehindWriter's: what is not on the disk yet counts, too. `load(key)` gives none where there is nothing to
+// take along. No move replaces a film, so what already has the new key was left by one that is gone: `join(left, own)`
+// says what the moved film has then.
+template <class Kept, class Load, class Join>
 void take_along(std::filesystem::path const& store, std::filesystem::path const& from,
-                std::filesystem::path const& to, Kept& kept, Load const& load) {
+                std::filesystem::path const& to, Kept& kept, Load const& load, Join const& join) {
+    if (is_old_version_folder(store)) return; // never written
+    auto const latest = [&](std::string const& key) {
+        auto value = kept.latest(key);
+        return value ? value : load(key);
+    };
     for (auto const& [was, now] : moved_keys(store, from, to, kept.unwritten())) {
-        auto const old_file = file_name_for(store, was), new_file = file_name_for(store, now);
-        std::error_code error;
-        if (kept.latest(now) || std::filesystem::exists(new_file, error)) continue;
-        auto value = kept.latest(was);
-        if (!value) value = load(was);
-        if (!value) continue;
+        auto const own = latest(was), left = latest(now);
+        if (!own || own == left) continue;
+        auto const old_file = file_name_for(store, was);
         // A full disk still takes another name, and whenever the program ends, one of the two has the file.
-        if (!is_old_version_folder(store)) std::filesystem::rename(old_file, new_file, error);
+        (void)platform::move_no_replace(old_file, file_name_for(store, now));
         kept.forget(was);
-        kept.write_now(now, *std::move(value));
+        kept.write_now(now, left ? join(*left, *own) : *own);
+        std::error_code error;
+        if (!kept.latest(now)) std::filesystem::remove(old_file, error);
     }
 }
 

@@ -115,10 +115,11 @@ Markers MarkersStore::read(std::string const& key) const {
 void MarkersStore::follow_move(fs::path from, fs::path to) {
     if (!folder_) return;
     writer_.run([folder = *folder_, from = std::move(from), to = std::move(to)](auto& kept) {
-        history_store::take_along(folder, from, to, kept, [&](std::string const& key) {
-            auto const markers = read_markers_file(folder, key);
-            return markers == Markers() ? std::nullopt : std::optional(markers);
-        });
+        auto const load = [&](std::string const& key) {
+            return std::optional(read_markers_file(folder, key));
+        };
+        history_store::take_along(folder, from, to, kept, load,
+                                  [](auto const&, auto const& own) { return own; });
     });
 }
 

@@ -87,9 +87,14 @@ void HistoryStore::add(std::filesystem::path video, StoredMessage message) {
 
 void HistoryStore::follow_move(std::filesystem::path from, std::filesystem::path to) {
     writer_.run([files = files_, from = std::move(from), to = std::move(to)](Writer::Kept& kept) {
-        take_along(files->folder(), from, to, kept, [&](std::string const& key) {
+        auto const load = [&](std::string const& key) {
             auto messages = files->load(key);
             return messages.empty() ? std::nullopt : std::optional<Conversation>(std::move(messages));
+        };
+        take_along(files->folder(), from, to, kept, load, [](Conversation left, Conversation const& own) {
+            if (!left || !own) return left ? left : own;
+            left->insert(left->end(), own->begin(), own->end());
+            return left;
         });
     });
 }

@@ -89,9 +89,12 @@ TEST_F(HistoryStoreTest, GoesWithFilmsThatMove) {
 
     fs::rename(moved, gone);
     store.follow_move(moved, gone);
-    EXPECT_EQ(store.load(video_key(gone)).receive(), conversation("Of one that is gone"));
+    store.follow_move(gone, gone);
+    auto both = conversation("Of one that is gone");
+    std::ranges::copy(conversation("Of the film"), std::back_inserter(both));
+    EXPECT_EQ(store.load(video_key(gone)).receive(), both) << "nothing that was said is lost";
     EXPECT_THAT(finish(store), IsEmpty());
-    EXPECT_THAT(names(), SizeIs(3)) << "nothing that was said is lost";
+    EXPECT_THAT(names(), SizeIs(2));
 }
 
 TEST_F(HistoryStoreTest, KeepsInMemoryWhatTheDiskRefuses) {

@@ -76,5 +76,19 @@ TEST_F(MarkersFile, AnswersFromMemoryUntilTheWriterHasWritten) {
     EXPECT_EQ(read_markers_file(store, key).start, seconds(20));
 }
 
+TEST_F(MarkersFile, GoWithTheirFilmWhateverAnotherLeftUnderItsNewName) {
+    auto const gone = folder.path() / "gone.mp4";
+    for (Markers const own : {Markers{.start = seconds(1)}, Markers()}) {
+        MarkersStore markers(store);
+        markers.write(key, own);
+        markers.write(gone.native(), {.start = seconds(9), .end = seconds(10)});
+        std::filesystem::rename(video, gone);
+        markers.follow_move(video, gone);
+        markers.stop_writer(std::chrono::steady_clock::now() + std::chrono::seconds(30));
+        EXPECT_EQ(read_markers_file(store, gone.native()), own);
+        std::filesystem::rename(gone, video);
+    }
+}
+
 } // namespace
 } // namespace aiselkwin_core::player::markers
