@@ -70,9 +70,10 @@ Variants at_rate() {
 }
 
 Variants hdr_to_sdr() {
+    // Phones write HLG, films PQ: the film itself tells which.
     auto variants =
-        filtered("zscale=tin=smpte2084:min=bt2020nc:pin=bt2020:rin=tv:t=linear:npl=100:m=bt2020nc:p=bt2020:"
-                 "r=tv,format=gbrpf32le,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv,"
+        filtered("zscale=min=bt2020nc:pin=bt2020:rin=tv:t=linear:npl=100:m=bt2020nc:p=bt2020:r=tv,"
+                 "format=gbrpf32le,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv,"
                  "format=yuv420p",
                  {"zscale", "tonemap", "format"});
     for (RecipeVariant& plain : filtered("format=yuv420p", {"format"}))

@@ -71,10 +71,11 @@ TEST(Recipes, AllPassTheGateAndRun) {
     fs::copy_file(
         aiselkwin_tests::media("logo.png", {"-f", "lavfi", "-i", "color=red:size=16x16", "-frames:v", "1"}),
         folder.path() / "logo.png");
-    // Short, since most recipes encode it.
+    // Short, since most recipes encode it; HDR as phones write it, since one of them wants that.
     fs::copy_file(aiselkwin_tests::media("spoken.mkv", {"-i", aiselkwin_tests::small_film(), "-i",
                                                         folder.path() / "words.srt", "-t", "0.5", "-map", "0",
-                                                        "-map", "1", "-c", "copy", "-c:s", "srt"}),
+                                                        "-map", "1", "-c", "copy", "-c:s", "srt", "-bsf:v",
+                                                        "h264_metadata=transfer_characteristics=18"}),
                   film);
 
     struct Run {
