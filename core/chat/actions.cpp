@@ -34,7 +34,7 @@ std::vector<ActionSpec> make_table() {
          {{"arguments", Text, Required,
            "ffmpeg options, without `-i` for the loaded video (it is added from `input`); `-i` only for an "
            "additional companion input."},
-          {"input", Text, Optional, "The input file; the loaded video when absent."},
+          {"input", Text, Optional, "The loaded video, and nothing else; may be left out."},
           {"output", Text, Required,
            "The output file name, in the video's folder; never the input. In a batch, hold `{name}`, the "
            "entry's name without its extension."},
