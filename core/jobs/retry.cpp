@@ -100,7 +100,11 @@ std::string failure_text(ffmpeg::run::RunError const& error) {
             return i18n::tr_args("Action.FfmpegNotStarted", {spawn.error.text});
         },
         [](ffmpeg::run::OutOfMemory) { return std::string(i18n::tr("FfmpegError.OutOfMemory")); },
-        [](ffmpeg::run::Failed const& failed) { return std::string(failure_text(failed.lines)); },
+        [](ffmpeg::run::Failed const& failed) {
+            auto const key = failure_key(failed.lines);
+            bool const names_cause = key && key != "FfmpegError.ConversionFailed";
+            return std::string(i18n::tr(names_cause ? *key : "Action.FfmpegFailed"));
+        },
         [](auto const& other) { return text_of(other); });
 }
 

@@ -46,6 +46,6 @@ std::string gave_up_notice(std::uint8_t limit);
 
 // What an ffmpeg failure means to people: a text of the interface.
 std::string_view failure_text(std::span<std::string const> error_lines);
-std::string failure_text(ffmpeg::run::RunError const& error);
+std::string failure_text(ffmpeg::run::RunError const& error); // for where there are no Details
 
 } // namespace aiselkwin_core::jobs::retry

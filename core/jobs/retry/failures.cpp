@@ -22,6 +22,7 @@ std::span<KnownFailure const> known_failures() {
         // What could not be read looks damaged, too.
         {"Input/output error", "FfmpegError.Disconnected"},
         {"Invalid data found when processing input", "FfmpegError.InvalidData"},
+        {"Cannot determine format of input stream", "FfmpegError.InvalidData"},
         {"Subtitle encoding currently only possible from text to text or bitmap to bitmap",
          "FfmpegError.Subtitle"},
         {"Too many packets buffered", "FfmpegError.Packets"},

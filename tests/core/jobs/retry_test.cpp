@@ -113,6 +113,8 @@ TEST(Retry, ExplainsFailuresByTheirCause) {
     EXPECT_EQ(failure_text(std::vector<std::string>{"a riddle"}), "ffmpeg failed; see Details.");
     ffmpeg::run::Failed const empty{{"Qavg: nan", "the output is empty: the command leaves nothing"}, 0};
     EXPECT_EQ(failure_text(ffmpeg::run::RunError(empty)), i18n::tr("FfmpegError.EmptyOutput"));
+    ffmpeg::run::Failed const in_a_batch{{"a riddle", "Conversion failed!"}, 1};
+    EXPECT_EQ(failure_text(ffmpeg::run::RunError(in_a_batch)), "ffmpeg failed; the Command log tells why");
 }
 
 } // namespace
