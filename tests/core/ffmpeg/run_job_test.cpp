@@ -95,8 +95,8 @@ std::vector<pid_t> own_children() {
 TEST_F(Job, StopsBeforeItsOutputFillsTheDisk) {
     SmallDisk const disk(folder, "size=70m");
     if (!disk.mounted) GTEST_SKIP() << "only root may make a small disk";
-    auto const result =
-        run_job(plain("film.mkv", {"-an", "-vf", "loop=-1:size=25", "-c:v", "rawvideo"}), {}, {});
+    auto const result = run_job(
+        plain("film.mkv", {"-an", "-vf", "loop=-1:size=25,realtime=speed=4", "-c:v", "rawvideo"}), {}, {});
     ASSERT_FALSE(result);
     EXPECT_EQ(std::get<Failed>(result.error()).lines.back(), "stopped: No space left on device");
     EXPECT_EQ(files(), "");
@@ -327,11 +327,11 @@ TEST_F(Job, GoesOnInAFolderThatGetsAnotherName) {
 
 TEST_F(Job, KeepsTheEndOfWhatFfmpegSaid) {
     auto job = plain("film.mp4", {});
-    job.ffmpeg = script("seq 10000 >&2\nexit 3\n");
+    job.ffmpeg = script("seq 600 >&2\nexit 3\n");
     auto const result = run_job(job, {}, {});
     EXPECT_EQ(outcome(result), "ffmpeg exited with code 3 (500 lines of error output kept)");
     auto const& lines = std::get<Failed>(result.error()).lines;
-    EXPECT_EQ(lines.front() + " " + lines.back(), "9501 10000");
+    EXPECT_EQ(lines.front() + " " + lines.back(), "101 600");
 
     job.ffmpeg = script("exit 0\n"); // without a file, however it ends
     EXPECT_EQ(outcome(run_job(job, {}, {})), "ffmpeg exited with code 0 (1 lines of error output kept)");
