@@ -187,6 +187,8 @@ TEST_F(Card, SendsAFailureBackToTheModel) {
     EXPECT_THAT(rows, ElementsAre(HasSubstr("FFmpeg error:")));
     EXPECT_THAT(settled(cut("-ss 1:00:00 -t 5 -c copy", "late.mp4")), HasSubstr("past the end of the video"));
     EXPECT_TRUE(cards.take_retry());
+    EXPECT_THAT(settled(cut("-c copy -metadata:s:v:0 rotate=90", "turned.mp4")), HasSubstr("transpose=1"));
+    EXPECT_TRUE(cards.take_retry());
 
     auto const failing = cut("-map 0:s -c copy", "subtitles.mkv");
     EXPECT_THAT(run(failing), testing::StartsWith("Failed"));

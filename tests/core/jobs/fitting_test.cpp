@@ -515,9 +515,37 @@ TEST(Fitting, TellsWhoCountsOnTheSoundOfASilentFilm) {
         .output_options = {"-lavfi", "[0:a]volume=2[a]", "-map", "[a]"}};
     EXPECT_TRUE(refusal(command, silent).value_or("").contains("has no sound"));
     EXPECT_EQ(refusal(command, loud), std::nullopt);
+    EXPECT_TRUE(refusal({.output_options = {"-map", "0:a?"}, .output = "film.m4a"},
+                        silent)); // ffmpeg would take the picture
+    EXPECT_TRUE(refusal({.output_options = {"-c:v", "copy", "-af", "volume=2"}}, silent)); // or copy the film
+    EXPECT_FALSE(refusal({.output_options = {"-vf", "hflip", "-af", "volume=2"}}, silent));
     Case const cases[] = {{"-map 0:v -map 0:a", "out.mkv", "-i film.mp4 -map 0:v -map 0:a?", silent},
                           {"-map 0:v -map 0:a", "out.mkv", "", loud}};
     expect_fitted(cases);
+}
+
+TEST(Fitting, RefusesAFasterPictureWhoseSoundIsNot) {
+    Film const film{.duration = seconds(10), .video_codec = "h264", .audio_tracks = {{}}};
+    std::tuple<char const*, char const*, bool> const cases[] = {
+        {"-vf setpts=0.5*PTS,fps=25", "fast.mp4", true},
+        {"-vf setpts=0.5*PTS -t 5", "fast.mp4", true},
+        {"-lavfi [0:v]setpts=PTS/4[v] -map [v] -map 0:a", "fast.mkv", true},
+        {"-lavfi [0:v]setpts=PTS/4[v] -map [v]", "fast.mkv", false},
+        {"-vf setpts=0.5*PTS -af atempo=2", "fast.mp4", false},
+        {"-vf setpts=0.5*PTS -an", "fast.mp4", false},
+        {"-vf setpts=0.5*PTS", "fast.gif", false},
+        {"-vf setpts=PTS*24/25", "right.mp4", false},
+        {"-vf setpts=0.5*PTS -af atrim=end=5", "right.mp4", false},
+        {"-lavfi [0:v]setpts=0.5*PTS,scale=99:-2[b];[0:v][b]overlay[v] -map [v] -map 0:a", "corner.mp4",
+         false},
+    };
+    for (auto const& [written, output, refused] : cases)
+        EXPECT_EQ(
+            refusal({.output_options = ffmpeg::run::split_arguments(written).value(), .output = output}, film)
+                .value_or("")
+                .contains("-af atempo="),
+            refused)
+            << written;
 }
 
 TEST(Fitting, CopiesATurnedPictureOnlyWhereItsTurnIsStored) {
