@@ -96,6 +96,16 @@ TEST(Fitting, ShowsTextsAsTheyAreWritten) {
          R"(-i film.mp4 -vf "drawtext=text='It’s%{gmtime\:%n}Tom’s':x=9,hflip")"},
         {R"(-vf "drawtext=text='%{pts\:hms}':enable='gt(t,1)'")", "out.mp4"},
         {R"(-vf "drawtext=text='50% off':expansion=none")", "out.mp4"},
+        {R"(-vf "drawtext=text='%H:%M':expansion=strftime")", "out.mp4",
+         R"(-i film.mp4 -vf "drawtext=text='%H\:%M':expansion=strftime")"},
+        {R"(-vf "drawtext=text='Hello' : x=9 : enable='gt(t,1)'")", "out.mp4"},
+        // Whatever looks like its end, and however it is quoted.
+        {R"(-lavfi "[0:v]drawtext = text = 'The boys\', 'we' [1]: 50%%'[a];[a]hflip[v]" -map [v])", "out.mp4",
+         R"(-i film.mp4 -lavfi "[0:v]drawtext = text = 'The boys’, ’we’ [1]\: 50\\%'[a];[a]hflip[v]" -map [v])"},
+        {R"(-vf drawtext=text="It's 5:30, Tom":x=9,drawtext=text=film.mp4)", "out.mp4",
+         R"(-i film.mp4 -vf "drawtext=text='It’s 5\:30, Tom':x=9,drawtext=text=film.mp4")"},
+        {R"(-vf 'drawtext=x=9:text="%{localtime:%H:%M}"')", "out.mp4",
+         R"(-i film.mp4 -vf "drawtext=x=9:text='%{localtime\:%H\\\:%M}'")"},
         {R"(-vf "subtitles=L'été.srt")", "out.mp4"},
     };
     expect_fitted(cases);
