@@ -202,6 +202,15 @@ bool repeats_for_ever(FilterNode const& filter) {
     return filter.name == "loop" && is_endless_count(value_of(filter, "loop", {}, 0));
 }
 
+std::vector<std::size_t> way_of(Stream const& stream, std::span<Step const> steps) {
+    std::vector<std::size_t> way;
+    for (auto const* at = &stream; at->made_in && way.size() < steps.size();) { // labels may lead in a circle
+        way.push_back(*at->made_in);
+        at = &steps[way.back()].gets.front();
+    }
+    return way;
+}
+
 Flow follow(std::string_view text, std::span<Length const> inputs) {
     auto const graph = graph::parse_filtergraph(text);
     std::set<std::string, std::less<>> read;

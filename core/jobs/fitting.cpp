@@ -12,7 +12,7 @@ namespace {
 void apply_rules(Command& command, Film const& film) {
     show_texts_as_written(command, film);
     take_part_from_picture(command);
-    begin_at_once(command);
+    begin_at_once(command, film);
     settle_part(command, film);
     open_for_each_turn(command, film);
     hide_lead_in(command, film);

@@ -3,13 +3,14 @@
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
-#include <ranges>
+#include <set>
 
 namespace aiselkwin_core::jobs::fitting {
 
 namespace {
 
 namespace clock = ffmpeg::clock;
+namespace flow = ffmpeg::flow;
 namespace reading = ffmpeg::reading;
 
 // With "-copyts" filters see the film's clock wherever it is sought, and a "-to" that may count from either place is
@@ -25,6 +26,21 @@ bool is_settled(Command const& command) {
 bool belongs_in_film(Command const& command) {
     using enum media::MediaKind;
     return !command.adds_any({Subtitle}) && (command.copies_picture() || command.adds_any({Audio, Video}));
+}
+
+// Through which filters a later part of the film goes that is laid on the film itself. It is to come at its own moments:
+// "[0:v]trim=start=2:end=5,negate[b];[0:v][b]overlay=eof_action=pass".
+std::set<std::size_t> laid_in_place(std::span<flow::Step const> steps) {
+    std::set<std::size_t> all;
+    for (auto const& [filter, gets] : steps) {
+        if (filter.name != "overlay" || gets.size() != 2) continue;
+        auto const &film = gets[0], &part = gets[1];
+        bool const is_later =
+            film.begin == 0 && part.begin > 0 && part.begin < film.end.value_or(flow::never);
+        auto const way = flow::way_of(part, steps);
+        if (film.from == "0" && part.from == "0" && is_later) all.insert(way.begin(), way.end());
+    }
+    return all;
 }
 
 } // namespace
@@ -48,18 +64,21 @@ void take_part_from_picture(Command& command) {
     inputs.erase(inputs.begin(), name);
 }
 
-void begin_at_once(Command& command) {
+void begin_at_once(Command& command, Film const& film) {
+    bool const has_part = !command.stretch().start.is_zero(); // whose own clock may be meant
     for (auto& option : command.options) {
         if (!reading::holds_graph(option)) continue;
-        auto const graph = ffmpeg::graph::parse_filtergraph(*option.value);
+        auto const steps = flow::follow(*option.value, command.lengths(film)).steps;
+        auto const in_place = has_part ? std::set<std::size_t>() : laid_in_place(steps);
         bool is_moved = false; // by what stands behind, in the same chain
         std::size_t end = 0;
-        for (auto const& filter : graph | std::views::reverse) { // so that the places before stay right
+        for (auto at = steps.size(); at-- > 0;) { // so that the places before stay right
+            auto const& filter = steps[at].filter;
             if (filter.ends_chain) {
                 is_moved = false;
                 end = filter.end;
             }
-            bool const is_trim = filter.name == "trim" || filter.name == "atrim";
+            bool const is_trim = (filter.name == "trim" || filter.name == "atrim") && !in_place.contains(at);
             if (is_trim && !is_moved && !ffmpeg::graph::value_of(filter, "start").empty())
                 option.value->insert(end, filter.name == "trim" ? ",setpts=PTS-STARTPTS"
                                                                 : ",asetpts=PTS-STARTPTS");

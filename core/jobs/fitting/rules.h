@@ -14,12 +14,12 @@ void show_texts_as_written(Command& command, Film const& film);
 
 // Which part of the film is meant, and where ffmpeg reads it, in part.cpp.
 
-// "-ss 2 -t 7 -i logo.png": a picture has no part to choose. It is the film's, whose own "-i" is left out.
+// "-ss 2 -t 7 -i logo.png": a picture has no parts. The times are meant for the film, whose own "-i" was left out.
 void take_part_from_picture(Command& command);
 
-// "trim=start=2:end=6" lets the times stand, and the result would begin with two seconds of one picture. And where "fps"
-// stands before it, "loop" gives times that are many times too late.
-void begin_at_once(Command& command);
+// What "trim=start=2:end=6" leaves still begins at two seconds, and the result would show one picture until then. "loop"
+// behind an "fps" gives times that are many times too late.
+void begin_at_once(Command& command, Film const& film);
 
 // Has ffmpeg seek where the filters' times are those that were meant, and cuts the part out before filters that must
 // not see more: "-ss 60 -t 3 -vf reverse" would play three other seconds. A copied picture begins at a key frame: where

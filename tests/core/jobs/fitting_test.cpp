@@ -124,6 +124,16 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
         {"-vf trim=start=2:end=6,fade=t=out:st=5 -af atrim=start=2:end=6", "cut.mp4",
          "-i film.mp4 -vf trim=start=2:end=6,fade=t=out:st=5,setpts=PTS-STARTPTS "
          "-af atrim=start=2:end=6,asetpts=PTS-STARTPTS"},
+        // What lies on the picture comes when it is meant to.
+        {"-lavfi [0:v]trim=start=2:end=5[a];[a]negate[b];[0:v][b]overlay=eof_action=pass", "out.mp4"},
+        {"-lavfi [0:v]trim=start=2:end=5[a];[0:v]trim=start=2:end=5,scale=99:-2[b];[a][b]overlay", "out.mp4",
+         "-i film.mp4 -lavfi [0:v]trim=start=2:end=5,setpts=PTS-STARTPTS[a];"
+         "[0:v]trim=start=2:end=5,scale=99:-2,setpts=PTS-STARTPTS[b];[a][b]overlay"},
+        {"-lavfi [0:v]trim=end=4,pad=2*iw[a];[0:v]trim=start=4:end=8[b];[a][b]overlay=w", "out.mp4",
+         "-i film.mp4 -lavfi [0:v]trim=end=4,pad=2*iw[a];"
+         "[0:v]trim=start=4:end=8,setpts=PTS-STARTPTS[b];[a][b]overlay=w"},
+        {"-i b.mp4 -lavfi [1:v]trim=start=9:end=12[a];[0:v][a]overlay", "out.mp4",
+         "-i film.mp4 -i b.mp4 -lavfi [1:v]trim=start=9:end=12,setpts=PTS-STARTPTS[a];[0:v][a]overlay"},
         {"-t 5 -i film.mp4 -c copy", "cut.mp4", "-t 00:00:05.000 -i film.mp4 -c copy -t 00:00:05.000"},
         // There is nothing to seek, yet ffmpeg would drop the pictures before the second key frame.
         {"-i music.mp3 -ss 00:00:00 -to 2 -c copy", "cut.mp4",
