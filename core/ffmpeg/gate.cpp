@@ -166,7 +166,7 @@ private:
                 return refuse(
                     RefusedKind::Option, "-stream_loop",
                     fmt::format("only a further input can repeat, so open the video once more: -i \"{0}\" "
-                                "-stream_loop {1} -i \"{0}\" -map 1 -c copy",
+                                "-stream_loop {1} -i \"{0}\" -map 1 -dn -c copy",
                                 path_parts::display(video_.filename()), pending[0].value.value_or("1")));
             return refuse(
                 RefusedKind::Option, shown_name((other == pending.end() ? pending.back() : *other).name),

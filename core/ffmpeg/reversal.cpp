@@ -6,7 +6,6 @@
 #include "core/ffmpeg/reading.h"
 
 #include <algorithm>
-#include <array>
 #include <fmt/format.h>
 
 namespace aiselkwin_core::ffmpeg {
@@ -31,15 +30,21 @@ double size_of_sound(probe::MediaInfo const& film) {
 
 std::optional<std::string> reversal_refusal(gate::PreparedCommand const& command,
                                             probe::MediaInfo const& film, std::uint64_t memory) {
-    auto const read = reading::stretch(gate::pair_output_options(command.input_options));
-    auto const whole = read.within(film.duration).seconds();
+    // "-t" and "-to" end the output only behind the reversal.
+    auto const lengths = reading::lengths(command, film.duration);
+    auto const whole = lengths.front().value_or(0);
+    auto const options = gate::pair_output_options(command.output_options);
     double needed = 0, each_second = 0;
     bool repeats = false;
-    for (auto const& option : gate::pair_output_options(command.output_options)) {
+    for (auto const& option : options) {
         if (!reading::holds_graph(option)) continue;
-        // "-t" and "-to" end the output only behind the reversal.
-        for (auto const& [filter, gets] :
-             flow::follow(*option.value, std::array{flow::Length(whole)}).steps) {
+        auto inputs = lengths;
+        for (auto const& stream : reading::made_streams(options)) { // "-map 1:v -vf reverse"
+            auto const input = numbers::parse<std::size_t>(stream.from);
+            if (reading::holds_filters_of(stream.kind, option) && input && *input < lengths.size())
+                inputs.front() = std::max(inputs.front(), lengths[*input]);
+        }
+        for (auto const& [filter, gets] : flow::follow(*option.value, inputs).steps) {
             bool const is_loop = filter.name == "loop";
             if (filter.name != "reverse" && filter.name != "areverse" && !is_loop) continue;
             auto const& stream = gets.front();

@@ -25,6 +25,7 @@ void apply_rules(Command& command, Film const& film) {
     write_ratios(command, film);
     burn_in_once(command, film);
     end_as_asked(command, film);
+    end_for_certain(command, film);
     clean_picture(command, film);
     clean_sound(command, film);
     clean_added_sound(command, film);

@@ -1,14 +1,10 @@
 #include "core/ffmpeg/gate/endless.h"
 
 #include "core/base/extensions.h"
-#include "core/base/numbers.h"
-#include "core/base/text.h"
-#include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/reading.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 
 namespace aiselkwin_core::ffmpeg::gate {
@@ -28,17 +24,18 @@ bool holds(ExtraInput const& input, flow::Kind kind) {
     return file != (kind == flow::Kind::Sound ? media::MediaKind::Image : media::MediaKind::Audio);
 }
 
-// "-frames:v 1" ends what goes on with pictures.
+// "-frames:v 1" ends what goes on with pictures. "-frames:a" ends only sounds: if a picture lasts longer than they do,
+// ffmpeg goes on without end.
 bool ends_by_frames(Options options, std::span<flow::Stream const> streams) {
+    using enum flow::Kind;
+    bool const only_sounds = std::ranges::count(streams, Picture, &flow::Stream::kind) == 0;
+    bool const has_endless_picture = std::ranges::any_of(
+        streams, [](auto const& stream) { return stream.kind == Picture && stream.goes_on(); });
     return std::ranges::any_of(options, [&](WrittenOption const& option) {
         auto const name = option.name == "-vframes" ? "-frames:v" : option.name;
-        if (allow::options::base_name(name) != "-frames" || !is_positive_time(option.value.value_or("")))
-            return false;
-        auto const parts = text::split(name, ':');
-        return std::ranges::any_of(streams, [&](flow::Stream const& stream) {
-            return stream.goes_on() &&
-                   (parts.size() == 1 || (parts[1] == "a") == (stream.kind == flow::Kind::Sound));
-        });
+        return is_positive_time(option.value.value_or("")) &&
+               (name == "-frames" || (name.starts_with("-frames:v") && has_endless_picture) ||
+                (name.starts_with("-frames:a") && only_sounds));
     });
 }
 
@@ -92,20 +89,8 @@ std::optional<std::string> endless_part(PreparedCommand const& command) {
 }
 
 bool is_positive_time(std::string_view text) {
-    double microseconds = 1e6;
-    for (auto const& [unit, length] : {std::pair("ms", 1e3), std::pair("us", 1.0), std::pair("s", 1e6)})
-        if (text.ends_with(unit)) {
-            microseconds = length;
-            text.remove_suffix(std::string_view(unit).size());
-            break;
-        }
-    double total = 0;
-    for (auto const field : text::split(text, ':')) {
-        auto const number = numbers::parse<double>(field);
-        if (!number) return false;
-        total = total * 60 + *number;
-    }
-    return std::isfinite(total) && total * microseconds >= 1;
+    auto const time = reading::read_time(text);
+    return time && !time->negative && time->size >= Duration::of_nanoseconds(1000); // what ffmpeg counts in
 }
 
 } // namespace aiselkwin_core::ffmpeg::gate

@@ -89,6 +89,18 @@ void end_as_asked(Command& command, Film const& film) {
     command.options.push_back({"-t", media::timecode::format_hms_millis(length)});
 }
 
+void end_for_certain(Command& command, Film const&) {
+    auto const repeats =
+        std::ranges::count(command.inputs, "-loop") + std::ranges::count(command.inputs, "-stream_loop");
+    if (repeats == 0 ||
+        std::ranges::count(command.options, "-shortest", &ffmpeg::gate::WrittenOption::name) == 0)
+        return;
+    for (auto& [name, value] : command.options) {
+        auto const map = name == "-map" && value ? reading::read_map(*value) : std::nullopt;
+        if (map && map->optional && map->type == "a") value->pop_back();
+    }
+}
+
 void keep_rate(Command& command, Film const& film) {
     auto const usual = ffmpeg::joining_rate(film);
     auto const chosen = text::replace_all(reading::last_value(command.options, "-r").value_or(""), ":", "/");

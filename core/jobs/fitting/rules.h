@@ -54,6 +54,10 @@ void open_for_each_turn(Command& command, Film const& film);
 // ends as they leave it: half as long at twice the speed.
 void end_as_asked(Command& command, Film const& film);
 
+// "-loop 1 -i card.png -i clip.mp4 -map 1:v -map 2:a? -shortest" would never end if the clip had no sound. Without the "?"
+// ffmpeg says so at once.
+void end_for_certain(Command& command, Film const& film);
+
 // Where the speed changes, or "-r" chooses a rate, ffmpeg drops and repeats pictures too late or too early: those of a
 // faster film come two behind their sound. And where films are joined, it knows no rate, and writes a million pictures a
 // second.

@@ -302,6 +302,14 @@ TEST(Reversal, IsRefusedWhereItWouldFillTheMemory) {
     EXPECT_TRUE(refusal("loop=loop=1:size=32767:start=0").contains("-stream_loop"));
     EXPECT_EQ(refusal("loop=loop=3:size=250"), "");
     EXPECT_EQ(refusal("hflip"), "");
+
+    gate::PreparedCommand again{
+        .input = film.path, // which repeats without end
+        .extra_inputs = {{.source = gate::InputFile{film.path}, .loop_option = "-stream_loop"}},
+        .output_options = {"-map", "1:v", "-vf", "reverse", "-t", "5"}};
+    EXPECT_TRUE(reversal_refusal(again, film, 1'000'000'000'000));
+    again.output_options[1] = "0:v";
+    EXPECT_FALSE(reversal_refusal(again, film, 1'000'000'000'000));
 }
 
 } // namespace

@@ -90,15 +90,25 @@ TEST_F(GateTest, AcceptsOnlyWhatHasAnEnd) {
     file("logo.png");
     file("song.mp3");
     for (auto const* const arguments :
-         {"-f lavfi -i anullsrc=d=5", "-t 5 -f lavfi -i anullsrc", "-f lavfi -i anullsrc -shortest",
-          "-f lavfi -i color -filter_complex [1:v][0:v]overlay=shortest=1", "-af apad -shortest",
-          "-af apad=whole_dur=5", "-af apad -map 0:v -map 0:a -shortest", "-af apad -t 3",
-          "-filter_complex [0:a]apad,atrim=end=5[a] -map [a]", "-vf loop=3:size=25", "-vf tpad=stop=5",
+         {"-f lavfi -i anullsrc=d=5",
+          "-t 5 -f lavfi -i anullsrc",
+          "-f lavfi -i anullsrc -shortest",
+          "-f lavfi -i color -filter_complex [1:v][0:v]overlay=shortest=1",
+          "-af apad -shortest",
+          "-af apad=whole_dur=5",
+          "-af apad -map 0:v -map 0:a -shortest",
+          "-af apad -t 3",
+          "-filter_complex [0:a]apad,atrim=end=5[a] -map [a]",
+          "-vf loop=3:size=25",
+          "-vf tpad=stop=5",
           "-loop 1 -i logo.png -filter_complex [1:v]hflip[l];[0:v][l]overlay=shortest=1",
           "-loop 1 -i logo.png -filter_complex [1:v][0:v]xfade",
           "-stream_loop -1 -i song.mp3 -filter_complex [0:a][1:a]amix=duration=first[a] -map 0:v -map [a]",
-          "-loop 1 -i logo.png -map 1:v -frames:v 50", "-loop 1 -i logo.png -map 1:v -map 0:a -shortest",
-          "-stream_loop -1 -i song.mp3 -map 0:v -map 1:a -shortest", "-stream_loop -1 -i song.mp3 -shortest",
+          "-loop 1 -i logo.png -map 1:v -frames:v 50",
+          "-loop 1 -i logo.png -map 1:v -map 0:a -shortest",
+          "-stream_loop -1 -i song.mp3 -map 0:v -map 1:a -shortest",
+          "-loop 1 -i logo.png -map 1:v -map 0:a -frames:v 50",
+          "-stream_loop -1 -i song.mp3 -shortest",
           "-vf drawtext=text='wait a while (or two)'"})
         EXPECT_EQ(refusal(arguments), "") << arguments;
 
@@ -112,6 +122,8 @@ TEST_F(GateTest, AcceptsOnlyWhatHasAnEnd) {
           "-vf loop=size=25:loop=0-1",
           "-vf tpad=stop=-1",
           "-loop 1 -i logo.png -map 1:v -shortest",
+          "-loop 1 -i logo.png -map 1:v -map 0:a -frames:s 1",
+          "-stream_loop -1 -i song.mp3 -map 0:v -map 1:a -frames:a 50",
           "-loop 1 -i logo.png -frames:a 50",
           "-loop 1 -i logo.png -an -shortest",
           "-t 0 -loop 1 -i logo.png",

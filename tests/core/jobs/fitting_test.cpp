@@ -244,6 +244,9 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-i film.mp4 -i song.mp3 -lavfi [0:v]setpts=PTS/2[v] -map [v] -map 1:a -t 00:00:06.000", film},
         {"-i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -shortest", "out.mp4",
          "-i film.mp4 -i song.mp3 -vf trim=end=5 -map 0:v -map 1:a -t 00:00:05.000", film},
+        // Which ffmpeg would wait for without end if the clip had none.
+        {"-loop 1 -i card.png -i clip.mp4 -map 1:v -map 2:a? -shortest", "out.mp4",
+         "-i film.mp4 -loop 1 -i card.png -i clip.mp4 -map 1:v -map 2:a -shortest", film},
         {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
          "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi "
          "[0:v]null[picture];[0:a][1:a]amix[a] -map [picture] "
