@@ -29,7 +29,7 @@ constexpr double never = std::numeric_limits<double>::infinity();
 
 struct Stream {
     Kind kind = Kind::Picture;
-    // The input that it comes from, whatever lies on its pictures or sounds with it. Empty where several follow each other.
+    // The input that it comes from, whatever is laid over it or mixed into it. Empty where several follow each other.
     std::string from = "0";
     double begin = 0;
     Length end{};

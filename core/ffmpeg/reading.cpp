@@ -222,14 +222,15 @@ bool changes_timing(gate::WrittenOption const& option) {
     };
     if (!holds_graph(option)) return false;
     double shift = 0;
-    for (auto const& filter : graph::parse_filtergraph(*option.value)) {
+    for (auto const& [filter, gets] : flow::follow(*option.value).steps) {
+        if (std::ranges::none_of(gets, &flow::Stream::holds_film)) continue; // of one in its corner
         auto const retiming = retiming_of(filter);
         if (filter.name.ends_with("trim") || filter.name == "tpad") {
             if (std::ranges::all_of(filter.params, is_of_end)) continue;
             return true;
         }
-        if (memory_of(filter) != Memory::None || !retiming || !retiming->only_shifts()) return true;
-        shift += retiming->shift;
+        if (memory_of(filter) != Memory::None || !retiming || retiming->factor != 1) return true;
+        shift = (retiming->counts_anew ? 0 : shift) + retiming->shift;
     }
     return std::abs(shift) > 1e-6;
 }
@@ -323,7 +324,8 @@ Streams used_streams(Options options) {
     for (auto const& option : options) {
         if (!is_map(option)) continue;
         auto const map = read_map(*option.value);
-        if (map && (map->label || map->input != 0)) continue;
+        bool const leaves_others = map && map->removes && map->index > 0U; // "-0:v:1" is the cover
+        if (map && (map->label || map->input != 0 || leaves_others)) continue;
         bool const takes = !option.value->starts_with('-');
         bool const all = map && map->type.empty() && !map->index;
         if (all || (map && text::ascii_lower(map->type) == "v")) video = takes;

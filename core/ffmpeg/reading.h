@@ -46,8 +46,8 @@ struct Stretch {
 Stretch stretch(Options options);
 // What those of a command leave of the loaded video, whoever asked for the seek.
 Stretch stretch(gate::PreparedCommand const& command);
-// What a command makes, its pictures first. Only those that come out of a graph that takes its streams by their labels
-// tell where they were made: all of these end together. `inputs`: as flow::follow takes them.
+// What a command makes, its pictures first. Only what comes out of a "-filter_complex" has its `made_in`. `inputs`: as
+// flow::follow takes them.
 std::vector<flow::Stream> made_streams(Options output_options, std::span<flow::Length const> inputs = {});
 // How long the inputs are, the video first, as far as that is known.
 std::vector<flow::Length> lengths(gate::PreparedCommand const& command, std::optional<Duration> video = {});
@@ -60,7 +60,7 @@ std::optional<Duration> certain_length(gate::PreparedCommand const& command, Dur
 bool holds_graph(gate::WrittenOption const& option);
 bool holds_complex_graph(gate::WrittenOption const& option); // one that takes its streams by their labels
 bool holds_filters_of(flow::Kind kind, gate::WrittenOption const& option); // the others: "-vf", "-filter:a"
-// Whether something is seen and heard at other moments behind the filters. What one of them adds, another may take
+// Whether the video is seen and heard at other moments behind the filters. What one of them adds, another may take
 // back, as in "setpts=PTS+10/TB,subtitles=film.srt,setpts=PTS-10/TB".
 bool changes_timing(gate::WrittenOption const& option);
 // Where in the loaded video the output begins, so that both can be shown at the same moment side by side. None when
@@ -86,7 +86,7 @@ std::optional<Map> read_map(std::string_view value); // none for programs, metad
 
 bool reads_input(Options output_options, std::uint32_t input); // any of its streams
 
-// What becomes of the loaded video's own streams. What a graph makes of them is none.
+// What becomes of the loaded video's own streams, besides what a "-filter_complex" makes of them.
 enum class Use { None, Encoded, Copied };
 struct Streams {
     Use video, audio;

@@ -73,19 +73,22 @@ Duration dropped_by(std::span<gate::WrittenOption const> options) {
 }
 
 // Where the film is sought, ffmpeg begins at the key frame before the moment. A copied picture needs what lies between;
-// a sound that is copied beside an encoded picture, or alone, would begin that much too early.
-bool copies_only_sound(std::span<std::string const> input_options, reading::Streams const& used) {
-    using enum reading::Use;
-    return std::ranges::count(input_options, "-ss") > 0 && used.video != Copied &&
-           (used.audio == Copied || used.other == Copied);
+// a sound that is copied beside an encoded picture, or alone, would begin that much too early. So would a subtitle, also
+// one that is encoded, and all else would wait for it.
+bool leaves_lead_in_out(gate::PreparedCommand const& command, std::span<flow::Stream const> made) {
+    bool const has_picture = !made.empty() && made.front().kind == flow::Kind::Picture;
+    return std::ranges::count(command.input_options, "-ss") > 0 &&
+           !(has_picture && reading::copies_video(command.output_options));
 }
 
-// Chapters stay at the film's moments. Where those have moved, or another film is seen, they are wrong, and a result that
-// is shorter would last until the last of them.
-bool moves_chapters(std::span<gate::WrittenOption const> options) {
+// Chapters stay at the film's moments. Where those have moved, or another film is seen, they are wrong. And a result that
+// a filter ends, as "trim=end=5", would last until the last of them.
+bool leaves_out_chapters(std::span<gate::WrittenOption const> options) {
+    if (std::ranges::any_of(options, reading::changes_timing)) return true;
     auto const made = reading::made_streams(options);
-    return std::ranges::any_of(options, reading::changes_timing) ||
-           (!made.empty() && made.front().from != "0");
+    if (made.empty()) return false;
+    bool const is_ended = made.front().end.value_or(flow::never) < flow::never;
+    return made.front().from != "0" || (is_ended && !reading::stretch(options).length);
 }
 
 // Copying only the picture or only the sound out of a container that does not describe its streams makes
@@ -131,11 +134,12 @@ std::vector<std::string> harden_args(gate::PreparedCommand const& command,
     for (auto const& extra : command.extra_inputs)
         append_extra_input(arguments, extra);
     // Packets from before the moment are dropped only when the output asks for it.
-    bool const begins_early = seek != command.input_options || copies_only_sound(command.input_options, used);
+    bool const begins_early =
+        seek != command.input_options || leaves_lead_in_out(command, reading::made_streams(options));
     if (begins_early && !reading::last_time(options, "-ss"))
         append(arguments, std::array<std::string, 2>{"-ss", "0"});
     // In front of the command's own options, which may choose.
-    if (moves_chapters(options)) append(arguments, std::array<std::string, 2>{"-map_chapters", "-1"});
+    if (leaves_out_chapters(options)) append(arguments, std::array<std::string, 2>{"-map_chapters", "-1"});
     append(arguments, command.output_options);
     append_output(arguments, command, output);
 

@@ -41,6 +41,20 @@ bool adds_song(Command const& command) {
            media::extensions::kind_of_extension(inputs.back()) == media::MediaKind::Audio;
 }
 
+// Who names the film's picture for ffmpeg has to name its subtitles, too: those that a Matroska file can have as they are.
+std::vector<gate::WrittenOption> own_picture(Command const& command, Film const& film) {
+    constexpr std::string_view of_matroska[] = {"subrip",       "ass",          "webvtt",
+                                                "dvd_subtitle", "dvb_subtitle", "hdmv_pgs_subtitle"};
+    std::vector<gate::WrittenOption> options{{"-map", "0:V:0?"}};
+    if (path_parts::lower_extension(command.output) == "mkv" && !film.subtitle_tracks.empty() &&
+        !command.uses({"subtitles", "ass"}) &&
+        std::ranges::all_of(film.subtitle_tracks, [&](auto const& track) {
+            return std::ranges::count(of_matroska, track.codec.value_or("")) > 0;
+        }))
+        options.insert(options.end(), {{"-map", "0:s"}, {"-c:s", "copy"}});
+    return options;
+}
+
 } // namespace
 
 void hide_lead_in(Command& command, Film const&) {
@@ -83,8 +97,11 @@ void leave_picture_out(Command& command, Film const& film) {
     constexpr std::string_view taking[] = {"m4a", "ogg"};
     bool const chooses = std::ranges::any_of(
         command.options, [](auto const& option) { return option.name == "-map" || option.name == "-vn"; });
-    if ((film.video_codec || film.has_cover) && !chooses &&
-        std::ranges::count(taking, path_parts::lower_extension(command.output)) > 0)
+    auto const made = path_parts::lower_extension(command.output);
+    bool const keeps_cover = !film.video_codec && made == "m4a" &&
+                             reading::used_streams(command.options).video == reading::Use::Copied;
+    if ((film.video_codec || film.has_cover) && !chooses && !keeps_cover &&
+        std::ranges::count(taking, made) > 0)
         command.options.push_back({"-vn", std::nullopt});
 }
 
@@ -94,7 +111,9 @@ void take_added_song(Command& command, Film const& film) {
         return option.name == "-map" || option.name == "-an" || reading::holds_complex_graph(option);
     });
     if (chooses || film.audio_tracks.empty() || !command.makes_film() || !adds_song(command)) return;
-    command.options.insert(command.options.begin(), {{"-map", "0:V:0?"}, {"-map", "1:a:0"}});
+    auto taken = own_picture(command, film);
+    taken.push_back({"-map", "1:a:0"});
+    command.options.insert(command.options.begin(), taken.begin(), taken.end());
 }
 
 void make_playable(Command& command, Film const& film) {

@@ -115,6 +115,7 @@ TEST(Reading, KnowsWhetherThePictureIsKept) {
         {{"-map", "0:0"}, false},
         {{"-map", "[v]"}, false},
         {{"-map", "-0:v"}, false},
+        {{"-map", "0", "-map", "-0:v:1"}, true}, // but not its cover
         {{"-map", "0:v??"}, false},
         {{"-map", "0:v:0:1"}, false},
         {{"-map", ""}, false},

@@ -119,9 +119,14 @@ TEST_F(Hardening, LeavesOutChaptersThatHaveMoved) {
         {"-ss 1 -t 1 -vf hflip", ""},
         {"-i song.mp3 -map 0:v -map 1:a", ""},
         {"-vf trim=start=1,setpts=PTS-STARTPTS -af atrim=start=1,asetpts=PTS-STARTPTS", "-1"},
+        {"-vf trim=end=1 -af atrim=end=1", "-1"},
+        {"-vf trim=end=1 -t 1", ""}, // ffmpeg ends them, too
         {"-vf setpts=PTS/2 -af atempo=2", "-1"},
         {"-vf setpts=PTS/2 -af atempo=2 -map_chapters 0", "0"},
         {"-i other.mp4 -map 1:v -map 0:a", "-1"},
+        {"-vf setpts=PTS-STARTPTS -af asetpts=PTS-STARTPTS", ""},
+        {"-i other.mp4 -lavfi [1:v]setpts=PTS+5/TB[b];[0:v][b]overlay[v] -map [v]", ""},
+        {"-i other.mp4 -lavfi [1:v][0:v]concat[v] -map [v]", "-1"},
     };
     for (auto const& [written, chosen] : cases) {
         auto const arguments = arguments_of(written);

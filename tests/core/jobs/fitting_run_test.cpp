@@ -10,6 +10,7 @@
 #include "core/process.h"
 
 #include <algorithm>
+#include <fstream>
 
 namespace aiselkwin_core::jobs {
 namespace {
@@ -125,6 +126,21 @@ TEST_F(FittedRun, PlaysTheSongThatIsAdded) {
     auto const tracks = made(film_with_few_key_frames(), "-i song.wav -c:v copy", "song.mp4").audio_tracks;
     ASSERT_EQ(tracks.size(), 1U);
     EXPECT_EQ(tracks[0].channels, 1U);
+}
+
+TEST_F(FittedRun, KeepsSubtitlesInTheirPlace) {
+    add_song();
+    auto const words = folder.path() / "words.srt";
+    std::ofstream(words) << "1\n00:00:01,000 --> 00:00:05,000\nStill there\n";
+    auto const talk = aiselkwin_tests::media("talk.mkv", {"-i", film_with_few_key_frames(), "-i", words});
+    EXPECT_EQ(made(talk, "-i song.wav", "song.mkv").subtitle_tracks.size(), 1U);
+    // One that begins before the part would have all else wait for as long.
+    EXPECT_NEAR(made(talk, "-ss 3 -i film.mkv -t 5", "part.mkv").duration.seconds(), 5, 0.15);
+    // What is copied from another film begins at its own first picture.
+    fs::copy_file(film_with_few_key_frames(), folder.path() / "other.mp4");
+    auto const dubbed =
+        made(talk, "-ss 3 -i film.mkv -i other.mp4 -map 1:v -map 0:a -c:v copy", "dubbed.mkv");
+    EXPECT_TRUE(dubbed.video_codec);
 }
 
 TEST_F(FittedRun, EncodesAWindowWithOddSides) {

@@ -312,6 +312,8 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          film},
         // A sound file gets no picture.
         {"-ss 2 -t 3", "out.m4a", "-i film.mp4 -ss 2 -t 3 -vn", film},
+        // Except a song's own cover.
+        {"-c copy -metadata title=Rain", "out.m4a", "", {.has_cover = true}},
         // A narration may be longer than the film.
         {"-i song.mp3 -c copy", "out.mp4", "-i film.mp4 -i song.mp3 -map 0:V:0? -map 1:a:0 -c copy", film},
         // As they are: other things than songs, and no picture of the film that ends.
