@@ -161,8 +161,15 @@ void Command::add_own_filters(Kind kind, std::string_view filters) {
             return stream.kind == kind && stream.made_in.has_value() == of_graph;
         });
     };
-    if (count(false) > 0 && count(true) == 0)
-        options.push_back({kind == Kind::Sound ? "-af" : "-vf", std::string(filters)});
+    if (count(false) == 0 || count(true) > 0) return;
+    std::string name = kind == Kind::Sound ? "-af" : "-vf";
+    // "-map 0 -c copy -c:v:0 libx264": what is copied beside it, as a cover, takes no filters.
+    std::string_view const codec = kind == Kind::Sound ? "-c:a:" : "-c:v:";
+    for (auto const& option : options)
+        if (option.name.starts_with(codec) && option.value != "copy" &&
+            reading::last_value(options, "-c") == "copy")
+            name = "-filter" + option.name.substr(2);
+    options.push_back({std::move(name), std::string(filters)});
 }
 
 bool Command::add_first(Kind kind, std::string_view filters) {

@@ -21,12 +21,12 @@ namespace aiselkwin_core::jobs::fitting {
 
 struct Command {
     ffmpeg::reading::Stretch read; // what ffmpeg reads of the film itself, which is always its first input
-    std::vector<std::uint32_t> own_inputs; // all that are the film
+    std::vector<std::uint32_t> own_inputs; // the numbers of all inputs that are the film
     std::optional<Duration> standing;      // as the proposal has it
     std::vector<std::string> inputs; // the further ones with their options: "-loop", "1", "-i", "logo.png"
     std::vector<ffmpeg::gate::WrittenOption> options; // of the output
     std::filesystem::path output;
-    bool names_film = false; // also where its name could be left out
+    bool names_film = false; // by an "-i" of its own, which may be left out
 
     [[nodiscard]] ffmpeg::reading::Stretch stretch() const; // of the film that ends up in the output
     [[nodiscard]] std::vector<std::string> output_arguments() const;

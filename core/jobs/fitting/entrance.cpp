@@ -71,7 +71,7 @@ void clean_picture(Command& command, Film const& film) {
 void clean_sound(Command& command, Film const& film) {
     if (film.audio_tracks.empty()) return;
     auto const& track = film.audio_tracks.front();
-    // So does an AVI.
+    // Among them those of an AVI, which stores no times.
     bool const counts = path_parts::lower_extension(command.output) == "avi" ||
                         command.uses({"loudnorm", "atempo", "adelay", "areverse", "asetpts", "amix", "amerge",
                                       "concat", "acrossfade"});
@@ -80,7 +80,7 @@ void clean_sound(Command& command, Film const& film) {
     std::vector<std::string> filters;
     if (end || (counts && !is_whole)) filters.emplace_back(ffmpeg::filling_pauses);
     if (end) filters.push_back(fmt::format("apad=whole_dur={0},atrim=end={0}", end->seconds()));
-    // Behind a filter it doesn't know the channels of what it gets.
+    // It has to know the channels of what it gets, and filters leave them open.
     if (!filters.empty() && command.uses({"amerge"})) filters.emplace_back("aformat=channel_layouts=stereo");
     if (!filters.empty()) command.add_first(Kind::Sound, fmt::to_string(fmt::join(filters, ",")));
 }
@@ -119,7 +119,10 @@ void open_for_each_turn(Command& command, Film const& film) {
         return is_seen(stream) && stream.begin == 0 && stream.end == lengths.front();
     };
     auto const has_turns = [&](ffmpeg::flow::Step const& step) {
-        return step.filter.name == "concat" && std::ranges::count_if(step.gets, is_seen) > 1 &&
+        auto const turns = std::ranges::count_if(step.gets, is_seen);
+        // Each opening takes as much memory as a second of the film.
+        bool const is_worth_it = static_cast<double>(turns) <= lengths.front().value_or(ffmpeg::flow::never);
+        return step.filter.name == "concat" && turns > 1 && is_worth_it &&
                std::ranges::any_of(step.gets, is_whole);
     };
     for (auto& option : command.options) {

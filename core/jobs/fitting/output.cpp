@@ -4,6 +4,8 @@
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
+#include <fmt/format.h>
+#include <set>
 
 namespace aiselkwin_core::jobs::fitting {
 
@@ -11,15 +13,6 @@ namespace {
 
 namespace gate = ffmpeg::gate;
 namespace reading = ffmpeg::reading;
-using ffmpeg::graph::FilterNode;
-
-// `change` gets each filter with the text that it stands in, whose length must stay.
-template <class Change> void touch_up_filters(Command& command, Change const& change) {
-    for (auto& option : command.options)
-        if (reading::holds_graph(option))
-            for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value))
-                change(filter, *option.value);
-}
 
 // By name, by a profile that has others, or by losing nothing.
 bool chooses_pixels(gate::WrittenOption const& option) {
@@ -39,6 +32,18 @@ bool adds_song(Command const& command) {
     auto const& inputs = command.inputs;
     return std::ranges::count(inputs, "-i") == 1 &&
            media::extensions::kind_of_extension(inputs.back()) == media::MediaKind::Audio;
+}
+
+// Those that give a picture the size with which it leaves the graph: a mosaic is scaled down and up again.
+std::set<std::size_t> last_scales(ffmpeg::flow::Flow const& flow) {
+    std::set<std::size_t> last;
+    for (auto const& outlet : flow.outlets)
+        for (auto const step : ffmpeg::flow::way_of(outlet.stream, flow.steps))
+            if (flow.steps[step].filter.name == "scale") {
+                last.insert(step);
+                break;
+            }
+    return last;
 }
 
 // Who names the film's picture for ffmpeg has to name its subtitles, too: those that a Matroska file can have as they are.
@@ -129,21 +134,34 @@ void make_playable(Command& command, Film const& film) {
 void keep_sides_even(Command& command, Film const&) {
     constexpr std::string_view names[] = {"w", "h", "width", "height"};
     if (!command.refuses_odd_sides()) return;
-    touch_up_filters(command, [&](FilterNode const& filter, std::string& text) {
-        for (std::size_t at = 0; filter.name == "scale" && at < filter.params.size(); ++at) {
-            auto const& side = filter.params[at];
-            bool const is_side = side.key ? std::ranges::count(names, *side.key) > 0 : at < 2;
-            if (is_side && side.value == "-1" && text[side.end - 1] == '1') text[side.end - 1] = '2';
+    auto const is_share = [](std::string_view side) { // "iw/2"
+        return side.contains('i') && side.find_first_of("/*") != side.npos &&
+               side.find_first_not_of("iwh0123456789./*") == side.npos;
+    };
+    for (auto& option : command.options) {
+        if (!reading::holds_graph(option)) continue;
+        auto const flow = ffmpeg::flow::follow(*option.value);
+        auto const last = last_scales(flow);
+        for (auto step = flow.steps.size(); step-- > 0;) { // so that the places before stay right
+            auto const& filter = flow.steps[step].filter;
+            for (auto at = filter.name == "scale" ? filter.params.size() : 0; at-- > 0;) {
+                auto const& [value, key, start, end] = filter.params[at];
+                bool const is_side = key ? std::ranges::count(names, *key) > 0 : at < 2;
+                if (!is_side || (value != "-1" && !(last.contains(step) && is_share(value)))) continue;
+                auto const even = value == "-1" ? "-2" : fmt::format("round({}/2)*2", value);
+                option.value->replace(start, end - start, key ? fmt::format("{}={}", *key, even) : even);
+            }
         }
-    });
+    }
 }
 
 void write_ratios(Command& command, Film const&) {
-    touch_up_filters(command, [](FilterNode const& filter, std::string& text) {
-        if ((filter.name == "setsar" || filter.name == "setdar") && filter.params.size() == 2 &&
-            !filter.params[1].key)
-            text[filter.params[1].start - 1] = '/';
-    });
+    for (auto& option : command.options)
+        if (reading::holds_graph(option))
+            for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value))
+                if ((filter.name == "setsar" || filter.name == "setdar") && filter.params.size() == 2 &&
+                    !filter.params[1].key)
+                    (*option.value)[filter.params[1].start - 1] = '/';
 }
 
 void burn_in_once(Command& command, Film const& film) {

@@ -72,8 +72,8 @@ void bring_picture_to_mix(Command& command, Film const& film);
 
 // What the new file holds, in output.cpp.
 
-// MP4 and its kin hide what a copied cut needs from before its beginning, and a shift of its times shows all of it:
-// every forum has "-avoid_negative_ts make_zero".
+// A copied cut needs all pictures since the key frame before it. MP4 and its kin hide them, but not behind the
+// "-avoid_negative_ts make_zero" that every forum recommends.
 void hide_lead_in(Command& command, Film const& film);
 
 // "-map 0:v" also takes the cover that a downloaded film carries, and ffmpeg ends the sound beside it at once. In a cut,
@@ -93,7 +93,7 @@ void take_added_song(Command& command, Film const& film);
 // kind.
 void make_playable(Command& command, Film const& film);
 
-// H.264 and H.265 refuse odd sides, and "scale=-1:480" gives them for one film or another.
+// H.264 and H.265 refuse odd sides, and "scale=-1:480" or "scale=iw/2:ih/2" gives them for one film or another.
 void keep_sides_even(Command& command, Film const& film);
 
 // Everybody writes "setsar=1:1" and "setdar=16:9", where ffmpeg reads a 16 and then another parameter.

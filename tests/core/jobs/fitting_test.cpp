@@ -416,9 +416,13 @@ TEST(Fitting, MendsThePictureBeforeItsOtherFilters) {
         {"-lavfi volume=2", "out.mp4", "-i film.mp4 -lavfi volume=2 -vf yadif=deint=interlaced", camcorder},
         {"-ss 6 -i film.mp4 -t 12", "out.mp4", "-ss 00:00:06.000 -i film.mp4 -t 12 -vf fps=source_fps",
          phone},
+        {"-map 0 -c copy -c:v:0 libx264", "out.mkv",
+         "-i film.mp4 -map 0 -c copy -c:v:0 libx264 -filter:v:0 fps=source_fps", phone},
         {"-crf 20", "out.mp4", "-i film.mp4 -crf 20 -pix_fmt yuv420p -vf crop=trunc(iw/2)*2:trunc(ih/2)*2",
          window},
         {"-vf scale=-1:480", "out.mp4", "-i film.mp4 -vf scale=-2:480"},
+        {"-vf scale=iw/9:ih/9,scale=iw*9:h=ih*9:flags=neighbor", "out.mp4",
+         "-i film.mp4 -vf scale=iw/9:ih/9,scale=round(iw*9/2)*2:h=round(ih*9/2)*2:flags=neighbor"},
         // As they are: copied or left out, or already seen to.
         {"-c:v copy -af volume=2", "out.mp4", "", camcorder},
         {"-vn", "out.m4a", "", camcorder},
