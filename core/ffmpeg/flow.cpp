@@ -161,8 +161,11 @@ Streams passed_on(Streams streams, FilterNode const& filter) {
             if (chosen != "source_fps") stream.rate = "fps=" + (chosen.empty() ? usual : chosen);
             stream.keeps_rate = true;
             stream.slowed = 1;
-        } else if (memory_of(filter) == Memory::Before ||
-                   is_one_of(name, {"adelay", "apad", "thumbnail", "tile"})) {
+        } else if (name == "apad") {
+            auto const whole = time_of(filter, "whole_dur"), more = time_of(filter, "pad_dur");
+            if (!whole && !more) stream.end.reset();
+            if (stream.end) stream.end = std::max(*stream.end + more.value_or(0), whole.value_or(0));
+        } else if (memory_of(filter) == Memory::Before || is_one_of(name, {"adelay", "thumbnail", "tile"})) {
             stream.end.reset();
         } else {
             stream = retimed(std::move(stream), retiming_of(filter));

@@ -21,6 +21,14 @@ std::vector<Step> steps_of(std::string_view text, std::span<Length const> inputs
     return flow::follow(text, inputs).steps;
 }
 
+// "film0", or the next that the graph hasn't got yet: of two with one name ffmpeg takes either.
+std::string new_label(std::string_view name, std::size_t& number, std::string_view graph) {
+    auto label = fmt::format("{}{}", name, number++);
+    while (graph.contains(fmt::format("[{}]", label)))
+        label = fmt::format("{}{}", name, number++);
+    return label;
+}
+
 class Readers {
 public:
     explicit Readers(std::string name) : name_(std::move(name)) {}
@@ -34,7 +42,7 @@ public:
         for (std::size_t at = 0; at < filter.input_labels.size(); ++at) {
             auto label = filter.input_labels[at];
             if (std::string const filters(filters_for(at)); !filters.empty()) {
-                auto inner = fmt::format("{}{}", name_, number_++);
+                auto inner = new_label(name_, number_, text);
                 text_ += fmt::format("[{}]{}[{}];", label, filters, inner);
                 label = std::move(inner);
                 any = true;
@@ -55,9 +63,23 @@ private:
 
 } // namespace
 
+std::string with_inputs_named(std::string text, Kind kind, std::span<std::uint32_t const> inputs) {
+    auto const steps = steps_of(text);
+    for (auto const& [filter, gets] : steps | std::views::reverse) {
+        if (!filter.begins_chain || !filter.input_labels.empty() || gets.front().kind != kind ||
+            gets.size() < 2 || gets.size() > inputs.size() || filter.name == "concat")
+            continue;
+        std::string labels;
+        for (auto const input : inputs.first(gets.size()))
+            labels += fmt::format("[{}:{}]", input, kind == Kind::Sound ? 'a' : 'v');
+        text.insert(filter.start, labels);
+    }
+    return text;
+}
+
 std::string with_first(std::string text, Kind kind, std::string_view filters, std::uint32_t source) {
     auto const number = std::to_string(source);
-    Readers readers(source > 0 ? fmt::format("input{}_", source) : kind == Kind::Sound ? "sound" : "film");
+    Readers readers(kind == Kind::Sound ? "sound" : "film");
     auto const steps = steps_of(text);
     for (auto const& [filter, gets] : steps | std::views::reverse) {
         if (!filter.begins_chain || std::string_view(text).substr(filter.start).starts_with(filters))
@@ -80,6 +102,7 @@ std::string with_first(std::string text, Kind kind, std::string_view filters, st
 
 std::string with_form_of_mixes(std::string text, std::string_view filters) {
     constexpr std::string_view mixing[] = {"amix", "concat", "acrossfade"};
+    if (text.contains(filters)) return text; // a command is fitted once more
     Readers readers("mixed");
     auto const steps = steps_of(text);
     for (auto const& [filter, gets] : steps | std::views::reverse) {
@@ -95,16 +118,19 @@ std::string with_form_of_mixes(std::string text, std::string_view filters) {
 }
 
 std::string with_mixes_whole(std::string text, std::span<Length const> inputs) {
+    constexpr std::string_view trace = "apad=pad_dur=0.001";
+    if (text.contains(trace)) return text; // a command is fitted once more
     Readers readers("whole");
     auto const steps = steps_of(text, inputs);
     for (auto const& [filter, gets] : steps | std::views::reverse) {
         auto const film = std::ranges::find(gets, "0", &Stream::from);
-        auto const lasts = value_of(filter, "duration");
-        bool const ends_with_film = lasts == "shortest" || (lasts == "first" && film == gets.begin());
-        if (filter.name != "amix" || !ends_with_film || film == gets.end() || !film->end || film->goes_on())
-            continue;
-        text.insert(filter.end, fmt::format(",atrim=end={}", *film->end));
-        readers.add(text, filter, [&](std::size_t at) { return &gets[at] == &*film ? "apad" : ""; });
+        if (filter.name != "amix") continue;
+        auto const& first = film == gets.end() ? gets.front() : *film; // another film's
+        bool const has_end = film != gets.end() && film->end && !film->goes_on();
+        auto const silence =
+            (has_end ? fmt::format("apad=whole_dur={},", *film->length()) : std::string()).append(trace);
+        readers.add(text, filter,
+                    [&](std::size_t at) { return &gets[at] == &first ? silence : std::string(); });
     }
     return readers.in_front_of(text);
 }
@@ -161,7 +187,8 @@ std::string with_rate(std::string text, std::string_view usual, std::string_view
         bool const has_label = !filter.output_labels.empty();
         auto const begin = has_label ? text.find('[', filter.end) : filter.end;
         auto const end = has_label ? text.find(']', begin) + 1 : begin;
-        auto const outer = text.substr(begin, end - begin), inner = fmt::format("[made{}]", number++);
+        auto const outer = text.substr(begin, end - begin),
+                   inner = fmt::format("[{}]", new_label("made", number, text));
         text.replace(begin, end - begin, inner);
         text += fmt::format(";{}{}{}", inner, rate, outer);
     }

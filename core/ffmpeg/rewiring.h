@@ -13,6 +13,10 @@
 
 namespace aiselkwin_core::ffmpeg::rewiring {
 
+// "amix" takes its streams without naming them, and nothing could be put before it: "[0:a][1:a]amix". `inputs`: those that
+// have such streams. Where it wants more of them, it stays as it is.
+std::string with_inputs_named(std::string graph, flow::Kind kind, std::span<std::uint32_t const> inputs);
+
 // Wherever an input's pictures or its sound enter the graph: "[0:v]scale=640:-2" becomes "[0:v]yadif,scale=640:-2", and
 // "[0:v][1:v]overlay" becomes "[0:v]yadif[film0];[film0][1:v]overlay".
 std::string with_first(std::string graph, flow::Kind kind, std::string_view filters,
@@ -21,7 +25,8 @@ std::string with_first(std::string graph, flow::Kind kind, std::string_view filt
 // What is mixed or joined with something else gets the form of the first, which therefore goes through these filters.
 std::string with_form_of_mixes(std::string graph, std::string_view filters);
 
-// When the film's sound ends, "amix" drops what waits in it for a song: silence has to follow, and an end behind the mix.
+// When the first sound ends, "amix" drops what it still holds of a song. So a trace of silence follows: behind that the
+// end comes only once "amix" asks for more.
 std::string with_mixes_whole(std::string graph, std::span<flow::Length const> inputs);
 
 // A fade from one film into another needs both at the same rate, and the first one's last picture until it is over. One

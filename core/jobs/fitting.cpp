@@ -12,6 +12,7 @@ namespace {
 void apply_rules(Command& command, Film const& film) {
     show_texts_as_written(command, film);
     take_part_from_picture(command);
+    name_inputs(command, film);
     begin_at_once(command, film);
     settle_part(command, film);
     open_for_each_turn(command, film);
@@ -20,6 +21,7 @@ void apply_rules(Command& command, Film const& film) {
     expect_no_sound(command, film);
     leave_picture_out(command, film);
     take_added_song(command, film);
+    show_film_itself(command, film);
     make_playable(command, film);
     keep_sides_even(command, film);
     write_ratios(command, film);
@@ -32,7 +34,6 @@ void apply_rules(Command& command, Film const& film) {
     keep_form_of_sound(command, film);
     keep_rate(command, film);
     mix_to_the_end(command, film);
-    bring_picture_to_mix(command, film);
 }
 
 // For one moment of it.

@@ -81,6 +81,20 @@ std::vector<ffmpeg::flow::Length> Command::lengths(ffmpeg::probe::MediaInfo cons
     return lengths;
 }
 
+std::vector<std::uint32_t> Command::inputs_with(Kind kind, ffmpeg::probe::MediaInfo const& film) const {
+    auto const other = kind == Kind::Sound ? media::MediaKind::Audio : media::MediaKind::Image;
+    std::vector<std::uint32_t> holding;
+    for (std::uint32_t at = 1, number = 0; at < inputs.size(); ++at) {
+        if (inputs[at - 1] != "-i") continue;
+        ++number;
+        auto const file = media::extensions::kind_of_extension(inputs[at]);
+        if (file == media::MediaKind::Video || file == other) holding.push_back(number);
+    }
+    bool const is_silent = kind == Kind::Sound && film.video_codec && film.audio_tracks.empty();
+    holding.insert(is_silent ? holding.end() : holding.begin(), 0);
+    return holding;
+}
+
 bool Command::adds_any(std::initializer_list<media::MediaKind> kinds) const {
     for (std::size_t at = 1; at < inputs.size(); ++at)
         if (inputs[at - 1] == "-i" &&

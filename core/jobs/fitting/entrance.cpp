@@ -52,6 +52,14 @@ std::optional<Duration> end_in_filters(Command const& command, Film const& film,
 
 } // namespace
 
+void name_inputs(Command& command, Film const& film) {
+    for (auto const kind : {Kind::Picture, Kind::Sound})
+        for (auto& option : command.options)
+            if (reading::holds_complex_graph(option))
+                option.value =
+                    ffmpeg::rewiring::with_inputs_named(*option.value, kind, command.inputs_with(kind, film));
+}
+
 void clean_picture(Command& command, Film const& film) {
     auto const left = left_to_mend(film, command);
     bool const may_stand = ffmpeg::has_standing_pictures(left);

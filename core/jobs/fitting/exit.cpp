@@ -6,7 +6,6 @@
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 #include <ranges>
 
 namespace aiselkwin_core::jobs::fitting {
@@ -45,11 +44,6 @@ std::string without_ends(std::string text, std::span<Length const> lengths, bool
                 text.replace(start, end - start, "shortest=0");
     }
     return text;
-}
-
-bool maps_film_picture(ffmpeg::gate::WrittenOption const& option) {
-    auto const map = option.name == "-map" && option.value ? reading::read_map(*option.value) : std::nullopt;
-    return map && !map->label && !map->removes && map->input == 0 && text::ascii_lower(map->type) == "v";
 }
 
 } // namespace
@@ -126,30 +120,6 @@ void mix_to_the_end(Command& command, Film const& film) {
     for (auto& option : command.options)
         if (reading::holds_complex_graph(option))
             option.value = ffmpeg::rewiring::with_mixes_whole(*option.value, lengths);
-}
-
-void bring_picture_to_mix(Command& command, Film const& film) {
-    auto& options = command.options;
-    auto const is_graph = [](auto const& option) { return reading::holds_complex_graph(option); };
-    auto const is_own = [](auto const& option) { return reading::holds_filters_of(Kind::Picture, option); };
-    auto const is_map = [](auto const& option) { return option.name == "-map"; };
-    auto const count = [&](auto const& is_wanted) { return std::ranges::count_if(options, is_wanted); };
-    bool const ends_shortest =
-        std::ranges::count(options, "-shortest", &ffmpeg::gate::WrittenOption::name) > 0;
-    if (reading::used_streams(options).video != reading::Use::Encoded || !film.video_codec ||
-        !command.makes_film() || !command.uses({"amix"}) || ends_shortest || count(is_graph) != 1 ||
-        count(is_own) > 1 || (count(is_map) > 0 && count(maps_film_picture) != 1))
-        return;
-
-    auto const own = std::ranges::find_if(options, is_own);
-    std::string const filters = own == options.end() ? "null" : *own->value;
-    if (filters.contains(';')) return;
-    std::string label;
-    if (auto const map = std::ranges::find_if(options, maps_film_picture); map != options.end())
-        map->value = label = "[picture]";
-    auto const graph = std::ranges::find_if(options, is_graph);
-    graph->value = fmt::format("[0:v]{}{};{}", filters, label, *graph->value);
-    std::erase_if(options, is_own);
 }
 
 } // namespace aiselkwin_core::jobs::fitting

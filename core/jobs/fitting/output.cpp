@@ -121,6 +121,19 @@ void take_added_song(Command& command, Film const& film) {
     command.options.insert(command.options.begin(), taken.begin(), taken.end());
 }
 
+void show_film_itself(Command& command, Film const& film) {
+    auto const has = [&](auto const& is_wanted) { return std::ranges::any_of(command.options, is_wanted); };
+    auto const used = reading::used_streams(command.options);
+    bool const only_mixes = has(reading::holds_complex_graph) && used.video != reading::Use::None &&
+                            used.audio == reading::Use::None;
+    if (!film.video_codec || !only_mixes || !command.makes_film() ||
+        !command.adds_any({media::MediaKind::Video}) ||
+        has([](auto const& option) { return option.name == "-map"; }))
+        return;
+    auto const own = own_picture(command, film);
+    command.options.insert(command.options.begin(), own.begin(), own.end());
+}
+
 void make_playable(Command& command, Film const& film) {
     if (command.video_encoder() != "libx264") return;
     constexpr std::string_view plain[] = {"yuv420p", "yuvj420p", "nv12"};

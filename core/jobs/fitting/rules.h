@@ -28,8 +28,11 @@ void settle_part(Command& command, Film const& film);
 
 // How the film enters the command's filters, in entrance.cpp.
 
-// Half pictures would keep their comb lines for good, one that stands where a part begins would be missing, and go on
-// where it ends; a size that is reckoned in pixels takes them for square ones, and H.264 refuses odd sides.
+// "amix" and "overlay" may leave unsaid what they take, and the rules below couldn't put anything before them.
+void name_inputs(Command& command, Film const& film);
+
+// Interlaced pictures lose their comb lines, which would stay for good. A picture that stands where a part begins is
+// there, and ends with the part. Pixels become square where filters reckon in them, and sides even, as H.264 wants them.
 void clean_picture(Command& command, Film const& film);
 
 // Some filters count samples and never look at the time: what follows a moment without sound, as browsers record it,
@@ -63,12 +66,9 @@ void end_for_certain(Command& command, Film const& film);
 // second.
 void keep_rate(Command& command, Film const& film);
 
-// When the film's sound ends, ffmpeg drops what a song beneath it has not got through yet.
+// When the film's sound ends, ffmpeg drops what still waits of the song beneath it: up to two seconds, since encoders hold
+// as many pictures back, and it reads the film on meanwhile.
 void mix_to_the_end(Command& command, Film const& film);
-
-// Encoders hold two seconds of pictures back, and ffmpeg reads the film on meanwhile: as much of a mix would be missing at
-// its end. Where picture and sound come out of one graph it isn't.
-void bring_picture_to_mix(Command& command, Film const& film);
 
 // What the new file holds, in output.cpp.
 
@@ -88,6 +88,9 @@ void leave_picture_out(Command& command, Film const& film);
 
 // ffmpeg takes one sound, and would leave the film's own in place of the song.
 void take_added_song(Command& command, Film const& film);
+
+// Where a graph mixes its sound with another film's, and nobody chooses a picture, ffmpeg takes the larger one.
+void show_film_itself(Command& command, Film const& film);
 
 // H.264 keeps the film's own kind of pixels, or a filter's, and phones, browsers and televisions play only the plain
 // kind.

@@ -56,8 +56,12 @@ TEST(Fitting, KeepsTheFormOfTheFilmsSound) {
     Film const film{.audio_tracks = {{.channels = 2, .sample_rate = "48000", .unbroken = true}}};
     Case const cases[] = {
         {"-i voice.mp3 -lavfi [1:a][0:a]amix", "out.mp3",
-         "-i film.mp4 -i voice.mp3 -lavfi "
-         "[1:a]aformat=sample_rates=48000:channel_layouts=2c[mixed0];[mixed0][0:a]amix",
+         "-i film.mp4 -i voice.mp3 -lavfi [0:a]apad=pad_dur=0.001[whole0];"
+         "[1:a]aformat=sample_rates=48000:channel_layouts=2c[mixed0];[mixed0][whole0]amix",
+         film},
+        {"-i b.mp4 -i song.mp3 -lavfi [1:a][2:a]amix[a] -map 1:v -map [a]", "out.mp4",
+         "-i film.mp4 -i b.mp4 -i song.mp3 -lavfi [mixed0]apad=pad_dur=0.001[whole0];"
+         "[1:a]aformat=sample_rates=48000:channel_layouts=2c[mixed0];[whole0][2:a]amix[a] -map 1:v -map [a]",
          film},
         {"-i b.mp4 -lavfi [1:v][1:a][0:v][0:a]concat=a=1", "out.gif",
          "-i film.mp4 -i b.mp4 -lavfi [1:a]aformat=sample_rates=48000:channel_layouts=2c[mixed0];"
@@ -218,15 +222,15 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
 TEST(Fitting, TakesThePartForTheFilmThatIsLeftOut) {
     Case const cases[] = {
         {"-ss 2 -t 7 -i logo.png -lavfi overlay", "out.mp4",
-         "-i film.mp4 -i logo.png -ss 2 -t 7 -lavfi overlay"},
+         "-i film.mp4 -i logo.png -ss 2 -t 7 -lavfi [0:v][1:v]overlay"},
         {"-ss 2 -to 7 -i words.srt", "out.mkv", "-i film.mp4 -i words.srt -ss 2 -to 7"},
         {"-i film.mp4 -ss 2 -t 7 -i logo.png -lavfi overlay", "out.mp4",
-         "-i film.mp4 -i logo.png -ss 2 -t 7 -lavfi overlay"},
+         "-i film.mp4 -i logo.png -ss 2 -t 7 -lavfi [0:v][1:v]overlay"},
         {"-ss 2 -i film.mp4 -t 7 -i logo.png -lavfi overlay", "out.mp4",
-         "-ss 00:00:02.000 -i film.mp4 -i logo.png -t 7 -lavfi overlay"},
+         "-ss 00:00:02.000 -i film.mp4 -i logo.png -t 7 -lavfi [0:v][1:v]overlay"},
         // As they are: a shift, and a picture or a song with a length of its own.
         {"-ss 2 -i words.srt", "out.mkv"},
-        {"-t 3 -i title.png -lavfi overlay", "out.mp4"},
+        {"-t 3 -i title.png -lavfi [0:v][1:v]overlay", "out.mp4"},
         {"-ss 2 -t 7 -i song.mp3 -map 0:v -map 1:a", "out.mp4"},
     };
     expect_fitted(cases);
@@ -248,9 +252,17 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-loop 1 -i card.png -i clip.mp4 -map 1:v -map 2:a? -shortest", "out.mp4",
          "-i film.mp4 -loop 1 -i card.png -i clip.mp4 -map 1:v -map 2:a -shortest", film},
         {"-stream_loop -1 -i song.mp3 -lavfi [0:a][1:a]amix[a] -map 0:v -map [a] -shortest", "out.mp4",
-         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi "
-         "[0:v]null[picture];[0:a][1:a]amix[a] -map [picture] "
-         "-map [a] -t 00:00:12.000",
+         "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:a]apad=whole_dur=12,apad=pad_dur=0.001[whole0];"
+         "[whole0][1:a]amix[a] -map 0:v -map [a] -t 00:00:12.000",
+         film},
+        {"-i song.mp3 -lavfi amix=duration=first", "out.mp4",
+         "-i film.mp4 -i song.mp3 -lavfi [0:a]apad=whole_dur=12,apad=pad_dur=0.001[whole0];"
+         "[whole0][1:a]amix=duration=first",
+         film},
+        // ffmpeg would take the larger picture of the two, and the first two sounds.
+        {"-i other.mp4 -i song.mp3 -lavfi amix=3", "out.mp4",
+         "-i film.mp4 -i other.mp4 -i song.mp3 -map 0:V:0? "
+         "-lavfi [0:a]apad=whole_dur=12,apad=pad_dur=0.001[whole0];[whole0][1:a][2:a]amix=3",
          film},
         // Nor does a longer film in its corner make it stand still.
         {"-i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a", "out.mp4",
@@ -268,10 +280,8 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-i film.mp4 -i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=0",
          {}},
         {"-i song.mp3 -lavfi [1:a][0:a]amix=duration=first[a] -map 0:v -map [a]", "out.mp4",
-         "-i film.mp4 -i song.mp3 -lavfi "
-         "[0:v]null[picture];[1:a][0:a]amix=duration=first[a] -map "
-         "[picture] "
-         "-map [a]",
+         "-i film.mp4 -i song.mp3 -lavfi [0:a]apad=whole_dur=12,apad=pad_dur=0.001[whole0];"
+         "[1:a][whole0]amix=duration=first[a] -map 0:v -map [a]",
          film},
         // The cover of a downloaded film would end the song at once, and delay a cut.
         {"-i song.mp3 -map 0:v -map 1:a",
@@ -307,8 +317,9 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         {"-i song.mp3 -lavfi [1:a]volume=0.3[m];[m][0:a]amix=duration=shortest[a] -map 0:v -map [a] -c:v "
          "copy",
          "out.mp4",
-         "-i film.mp4 -i song.mp3 -lavfi [0:a]apad[whole0];[1:a]volume=0.3[m];"
-         "[m][whole0]amix=duration=shortest,atrim=end=12[a] -map 0:v -map [a] -c:v copy",
+         "-i film.mp4 -i song.mp3 -lavfi "
+         "[0:a]apad=whole_dur=12,apad=pad_dur=0.001[whole0];[1:a]volume=0.3[m];"
+         "[m][whole0]amix=duration=shortest[a] -map 0:v -map [a] -c:v copy",
          film},
         // A sound file gets no picture.
         {"-ss 2 -t 3", "out.m4a", "-i film.mp4 -ss 2 -t 3 -vn", film},
@@ -339,15 +350,23 @@ TEST(Fitting, KeepsMomentsWithoutSound) {
          "[a]",
          film},
         {"-i b.mp4 -lavfi [0:a][1:a]amix", "out.mp3",
-         "-i film.mp4 -i b.mp4 -lavfi "
-         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[sound0]["
-         "1:a]amix",
+         "-i film.mp4 -i b.mp4 -lavfi [sound0]apad=pad_dur=0.001[whole0];"
+         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[whole0][1:a]amix",
          film},
         {"-i voice.mp3 -lavfi [0:a][1:a]amix",
          "out.mp3",
-         "-i film.mp4 -i voice.mp3 -lavfi [sound0]aformat=channel_layouts=6c[mixed0];"
-         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[mixed0][1:a]amix",
+         "-i film.mp4 -i voice.mp3 -lavfi [mixed0]apad=pad_dur=0.001[whole0];"
+         "[sound0]aformat=channel_layouts=6c[mixed0];"
+         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[whole0][1:a]amix",
          {.audio_tracks = {{.index = 1, .channels = 6}}}},
+        // Pictures and sounds of the film's second turn keep names of their own.
+        {"-i film.mp4 -i film.mp4 -lavfi [0:a][1:a]amix;[0:v][1:v]overlay",
+         "out.mkv",
+         "-i film.mp4 -i film.mp4 -lavfi [sound0]apad=pad_dur=0.001[whole0];"
+         "[1:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound1];"
+         "[0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0[sound0];[1:v]fps=source_fps[film1];"
+         "[0:v]fps=source_fps[film0];[whole0][sound1]amix;[film0][film1]overlay",
+         {.frame_rate = 29.9, .uneven_rate = 30, .audio_tracks = {{.index = 1}}}},
         // ffmpeg takes no "-af" beside a sound that comes out of a graph.
         {"-lavfi [0:a]atempo=2[a] -map [a] -map 0:a", "out.mka",
          "-i film.mp4 -lavfi [0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0,atempo=2[a] -map [a] -map "
@@ -407,7 +426,8 @@ TEST(Fitting, MendsThePictureBeforeItsOtherFilters) {
         {"-filter:v:0 [in]hflip[out]", "out.png",
          "-i film.mp4 -filter:v:0 [in]yadif=deint=interlaced,hflip[out]", camcorder},
         {"-i logo.png -filter_complex overlay", "out.mp4",
-         "-i film.mp4 -i logo.png -filter_complex yadif=deint=interlaced,overlay", camcorder},
+         "-i film.mp4 -i logo.png -filter_complex [0:v]yadif=deint=interlaced[film0];[film0][1:v]overlay",
+         camcorder},
         {"-i logo.png -lavfi [0][1]overlay", "out.mp4",
          "-i film.mp4 -i logo.png -lavfi [0]yadif=deint=interlaced[film0];[film0][1]overlay", camcorder},
         {"-lavfi [0:v]hflip[v];[0:a]volume=2[a] -map [v] -map [a]", "out.mp4",
