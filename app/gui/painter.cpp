@@ -304,7 +304,8 @@ void Painter::image(Texture const& texture, Rect rect, float radius, Colour tint
 void Painter::text(Point corner, TextLayout const& text, Colour colour) const {
     if (text.text().empty()) return;
     Rect const rect = Rect::at(corner, text.size());
-    canvas_->record.texts.push_back({text.text(), rect, clip_, layer_, canvas_->record.controls.size()});
+    canvas_->record.texts.push_back(
+        {text.text(), rect, clip_, layer_, canvas_->record.controls.size(), area_});
     glyphs(corner, text.shaped()->glyphs, text.height() / static_cast<float>(text.rows()), colour);
 }
 

@@ -6,6 +6,7 @@
 #include "app/gui/colour.h"
 #include "app/gui/function_ref.h"
 #include "app/gui/geometry.h"
+#include "app/gui/id.h"
 #include "app/gui/text_layout.h"
 #include "app/gui/texture.h"
 
@@ -38,10 +39,12 @@ private:
 
 class Painter {
 public:
-    Painter(Canvas& canvas, int layer, Rect clip) : canvas_(&canvas), layer_(layer), clip_(clip) {}
+    Painter(Canvas& canvas, int layer, Rect clip, Id area = {})
+        : canvas_(&canvas), layer_(layer), clip_(clip), area_(area) {}
 
     [[nodiscard]] Rect clip() const { return clip_; }
-    [[nodiscard]] Painter clipped(Rect to) const { return {*canvas_, layer_, clip_.intersected(to)}; }
+    [[nodiscard]] Painter clipped(Rect to) const { return {*canvas_, layer_, clip_.intersected(to), area_}; }
+    [[nodiscard]] Painter of(Id area) const { return {*canvas_, layer_, clip_, area}; }
     // Whether any of it can be seen: long lists leave out what cannot.
     [[nodiscard]] bool shows(Rect rect) const { return clip_.meets(rect); }
     [[nodiscard]] float density() const; // pixels in a point
@@ -71,6 +74,7 @@ private:
     Canvas* canvas_;
     int layer_;
     Rect clip_;
+    Id area_;
 };
 
 // Points on a circle, for Painter::line. Angles are in radians, clockwise from the right.

@@ -93,6 +93,7 @@ struct PaintedText {
     Rect clip;
     int layer = 0;
     std::size_t controls_before = 0; // how many the frame had when it was painted
+    Id area{};                       // that painted it
 };
 
 struct Record {

@@ -64,8 +64,10 @@ private:
             if (speaks_for(control, text)) return {};
             if (holds_others(control.access.role)) parent = control.id;
         }
-        // By its number among its siblings: a clock keeps its identity while its text changes.
-        Id const id = Salt("painted text", ++siblings_[parent]).in(parent);
+        // By its number in its area: a clock keeps its identity while its text changes, and while subtitles come
+        // and go elsewhere.
+        Id const area = Salt(text.area).in(parent);
+        Id const id = Salt("painted text", ++siblings_[area]).in(area);
         return Control{.id = id,
                        .parent = parent,
                        .access = {Role::Label, text.text},

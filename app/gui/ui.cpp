@@ -15,7 +15,7 @@ bool pressed_by_keyboard(Role role) {
 } // namespace
 
 Ui::Ui(Context& context, Id id, Rect rect, Painter painter, int layer)
-    : context_(&context), id_(id), rect_(rect), painter_(painter), layer_(layer) {}
+    : context_(&context), id_(id), rect_(rect), painter_(painter.of(id)), layer_(layer) {}
 
 Ui Ui::child(Rect rect, Salt salt, Flow flow) const {
     Ui child(*context_, id(salt), rect, painter_, layer_);

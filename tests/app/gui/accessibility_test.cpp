@@ -168,11 +168,12 @@ TEST(Accessibility, EveryKindOfControlSaysWhatItIs) {
 }
 
 TEST(Accessibility, EveryPaintedTextIsThereOnce) {
-    std::string clock = "00:01";
+    std::string clock = "00:01", subtitle;
     Reader reader([&](Ui& ui) {
         auto const write = [&](Point at, std::string_view text) {
             ui.painter().text(at, ui.layout(text, body(13)), black);
         };
+        ui.child(ui.rect(), "subtitle").painter().text({0, 250}, ui.layout(subtitle, body(13)), black);
         write({0, 0}, "An empty page");
         write({0, 1}, "An empty page"); // engraved, with an edge around it
         write({4, -3}, "An empty page");
@@ -209,6 +210,9 @@ TEST(Accessibility, EveryPaintedTextIsThereOnce) {
     auto* const time = reader.find("00:01");
     clock = "00:02";
     EXPECT_EQ(reader.after({}), std::vector<std::string>{"name 00:02"});
+    EXPECT_EQ(reader.find("00:02"), time);
+    subtitle = "Hello!";
+    EXPECT_EQ(reader.after({}), std::vector<std::string>{});
     EXPECT_EQ(reader.find("00:02"), time);
 }
 
