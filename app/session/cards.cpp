@@ -79,8 +79,10 @@ void Cards::take_undo_news(CardFrame const& frame) {
                     done->looked = std::chrono::steady_clock::now();
                     done->is_there = false;
                 }
-        for (auto const& file : news.trashed)
+        for (auto const& file : news.trashed) {
+            follow_output(file, false);
             wish(wish::FileMoved{.from = file, .to = {}});
+        }
         if (!news.trashed.empty()) wish(wish::RefreshFolder{});
         if (news.kind == RowKind::ActionNote && !news.trashed.empty())
             record(activity::Undone{news.text, path_parts::parent(news.trashed.front())});

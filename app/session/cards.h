@@ -141,7 +141,7 @@ private:
     [[nodiscard]] core::jobs::RunningWork start_line(ActionCard const& card, std::size_t line);
     void follow_jobs();
     void end(core::jobs::Ended const& ended);
-    void ask_to_replace(std::filesystem::path const& created);
+    void follow_output(std::filesystem::path const& output, bool is_there);
     void cancel_line(BatchLineState& line);
     void retry(ActionCard const& card, core::jobs::retry::RunFailure const& failure);
 

@@ -283,7 +283,7 @@ void Cards::end(jobs::Ended const& ended) {
             undo_.record(job, done);
             become(batch_line::Created{name},
                    card_phase::Done{.output = done.created, .made = name, .note = done.note});
-            ask_to_replace(done.created);
+            follow_output(done.created, true);
             announce(done.created, card.film);
             if (!batch) look_after(card);
         },
@@ -312,14 +312,14 @@ void Cards::end(jobs::Ended const& ended) {
         });
 }
 
-// Another card may have been checked when this file was not there yet.
-void Cards::ask_to_replace(fs::path const& created) {
+// Other cards may have been checked before this file came, or went.
+void Cards::follow_output(fs::path const& output, bool is_there) {
     for (auto& card : cards_) {
         auto* const ready = std::get_if<card_phase::Ready>(&card.phase);
         auto* const command = std::get_if<card_kind::FfmpegCommand>(&card.kind);
-        if (!ready || !command || !path_parts::same(command->checked->command.output, created)) continue;
-        command->checked->replaces = true;
-        ready->question = card_phase::Question::ReplaceFile;
+        if (!ready || !command || !path_parts::same(command->checked->command.output, output)) continue;
+        command->checked->replaces = is_there;
+        ready->question = is_there ? std::optional(card_phase::Question::ReplaceFile) : std::nullopt;
     }
 }
 

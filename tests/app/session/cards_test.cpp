@@ -144,6 +144,11 @@ TEST_F(Card, AsksBeforeItReplacesWhatAnotherCardHasMade) {
     EXPECT_TRUE(rows.empty());
     cards.confirm(second);
     EXPECT_EQ(settled(second), R"(Done("short.mp4"))");
+    EXPECT_EQ(text_of(card(third)), "Confirm");
+    cards.undo().ask(player.film);
+    ASSERT_TRUE(until([&] { return cards.undo().question(); }));
+    cards.undo().confirm(player.film);
+    EXPECT_TRUE(until([&] { return text_of(card(third)) == "Ready"; }));
 }
 
 TEST_F(Card, AsksBeforeItFillsTheDisk) {
