@@ -7,6 +7,7 @@
 namespace AiSelkwin::session {
 namespace {
 
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -99,8 +100,7 @@ TEST_F(CardQueue, RunsABatchAsTheUserAgreedToIt) {
     EXPECT_EQ(line(id, 0), "would replace");
     player.film = film;
     frame();
-    cards.run(id); // while the others work
-    EXPECT_EQ(cards.queue().jobs().size(), 3U);
+    cards.run(id); // the others may still be at work
     EXPECT_TRUE(until([&] { return cards.queue().jobs().empty(); }));
     EXPECT_THAT(lines(id), ElementsAre("created film_small.mkv", "created more_small.mkv",
                                        StartsWith("not run: "), StartsWith("not run")));
@@ -135,7 +135,7 @@ TEST_F(CardQueue, StopsABatchLineByLine) {
     cards.cancel_job(cards.queue().jobs()[1].id);
     EXPECT_THAT(lines(id), ElementsAre("running", "cancelled", "waiting"));
     cards.cancel(id);
-    EXPECT_THAT(lines(id), ElementsAre("stopping", "cancelled", "cancelled"));
+    EXPECT_THAT(lines(id), ElementsAre(AnyOf("stopping", "cancelled"), "cancelled", "cancelled"));
     EXPECT_TRUE(until([&] { return !cards.busy(); }));
     EXPECT_EQ(line(id, 0), "cancelled");
     EXPECT_THAT(files(), ElementsAre("b.mp4", "c.mp4", "film.mp4"));

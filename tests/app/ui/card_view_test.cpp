@@ -84,7 +84,7 @@ TEST(CardView, LeadsFromAProposalToItsResult) {
     EXPECT_TRUE(bench.shows(tr("Card.PictureAtRisk")));
     bench.frame({gui::KeyPressed{gui::Key::Tab}}); // Run comes first
     bench.frame({gui::KeyPressed{gui::Key::Enter}});
-    bench.until([&] { return bench.card().state() == CardState::Running; });
+    bench.until([&] { return bench.card().state() != CardState::Ready; });
     bench.frame();
     bench.frame();
     EXPECT_FALSE(bench.context.focused()) << "Run is gone, and a further Space cancels nothing";

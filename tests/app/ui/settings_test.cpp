@@ -324,6 +324,7 @@ TEST(SettingsKeys, StayWithTheProviderThatTheyAreTypedFor) {
         bench.until([&] { return bench.app->settings().active_provider == "anthropic"; });
     };
     bench.open(Tab::Provider);
+    bench.until([&] { return bench.key_is_there(); });
     bench.write(tr("Settings.ApiKey"), "sk-");
     choose_anthropic();
     bench.frame({gui::Typed("new")});
@@ -355,9 +356,10 @@ TEST(SettingsKeys, ThatAreNotStoredAreNotForgottenEither) {
         bench.app->open_settings(Tab::Provider);
         bench.frame();
         bench.write(tr("Settings.ApiKey"), "sk-two");
-        bench.click(tr("Settings.Save"));
-        bench.frame();
-        bench.click(tr("Settings.Close"));
+        auto const save = bench.context.last().named(tr("Settings.Save"))->rect.centre();
+        auto const close = bench.context.last().named(tr("Settings.Close"))->rect.centre();
+        bench.frame({gui::PointerPressed{save}, gui::PointerReleased{save}, // before the keyring can answer
+                     gui::PointerPressed{close}, gui::PointerReleased{close}});
         bench.until([&] { return bench.says("Settings.KeyNotSaved"); });
         bench.app->open_settings(Tab::Provider);
         bench.frame();
