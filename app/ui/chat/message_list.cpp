@@ -217,6 +217,7 @@ std::optional<Rect> MessageList::show_entry(gui::Ui const& list, Rect place, Ent
     core::match(
         entry.what,
         [&](RowId id) {
+            if (question_ == id) waiting_.reset(); // the user has gone on from what was proposed before
             found = messages_.at(id).show(list.child(place, id.value), chat.search.hit() == id);
         },
         [&](CardId id) { show_card(list, place, id, chat, wishes); },

@@ -60,6 +60,11 @@ public:
         player.film =
             std::get<session::Film>(core::player::opening::open({.video = folder / "film.mp4"}, sender));
     }
+    [[nodiscard]] bool in_view(std::string_view name) const { // the whole control
+        auto const* const control = context.last().named(name);
+        return control && control->clip.contains(control->rect.corner()) &&
+               control->clip.contains({control->rect.right, control->rect.bottom});
+    }
     [[nodiscard]] std::vector<std::string> texts() const {
         std::vector<std::string> texts;
         for (auto const& row : chat.rows())
@@ -144,13 +149,9 @@ TEST(ChatPanel, ShowsRunAndThenTheResultAndStandsStillBetweenThem) {
                                    "\n```";
         bench.server.answer({.text = {answer}});
         bench.say("Cut it");
-        auto const in_view = [&](std::string_view name) {
-            auto const* const control = bench.context.last().named(name);
-            return control && control->clip.contains(control->rect.corner()) &&
-                   control->clip.contains({control->rect.right, control->rect.bottom});
-        };
-        bench.until([&] { return in_view(tr("Card.Run")); });
-        EXPECT_EQ(in_view("The first second"), filters == 0) << "its beginning, where there is room for it";
+        bench.until([&] { return bench.in_view(tr("Card.Run")); });
+        EXPECT_EQ(bench.in_view("The first second"), filters == 0)
+            << "its beginning, where there is room for it";
 
         float const stood = bench.context.last().named("Cut it")->rect.top;
         bench.key(Key::Tab, {.shift = true});
@@ -161,9 +162,45 @@ TEST(ChatPanel, ShowsRunAndThenTheResultAndStandsStillBetweenThem) {
             EXPECT_TRUE(done || question->rect.top == stood) << question->rect.top << " " << stood;
             return done;
         });
-        bench.until([&] { return in_view(tr("Card.Open")); });
+        bench.until([&] { return bench.in_view(tr("Card.Open")); });
         EXPECT_THAT(bench.texts(), ElementsAre("Cut it", answer)) << "the card says what was made";
     }
+}
+
+TEST(ChatPanel, LeadsTheKeyboardToNoProposalThatTheUserHasGoneOnFrom) {
+    Bench bench;
+    aiselkwin_tests::TemporaryFolder const folder;
+    bench.open_film(folder.path());
+    auto const state = [&](std::size_t card) {
+        auto const cards = bench.chat.cards().all();
+        return card < cards.size() ? cards[card].state() : session::CardState::Checking;
+    };
+    auto const propose = [&](std::string const& seconds) {
+        bench.server.answer({.text = {R"(```json
+{"action": "ffmpeg", "arguments": "-t )" +
+                                      seconds + R"(", "output": ")" + seconds + ".mp4\"}\n```"}});
+        bench.say("Cut it");
+    };
+    auto const press_what_is_before_the_composer = [&] {
+        bench.click(tr("Chat.Watermark"));
+        bench.key(Key::Tab, {.shift = true});
+        bench.key(Key::Enter);
+        bench.frame();
+    };
+    propose("1");
+    bench.until([&] { return state(0) == session::CardState::Ready; });
+    bench.server.answer({.text = {"One second."}});
+    bench.say("How long will it be?");
+    press_what_is_before_the_composer();
+    EXPECT_EQ(state(0), session::CardState::Ready);
+
+    bench.click(tr("Chat.Watermark"));
+    propose("2");
+    bench.until([&] { return state(1) == session::CardState::Ready; });
+    press_what_is_before_the_composer();
+    bench.until([&] { return state(1) == session::CardState::Done; });
+    press_what_is_before_the_composer();
+    EXPECT_EQ(state(0), session::CardState::Ready);
 }
 
 // As on a small laptop whose texts are enlarged.
@@ -188,11 +225,7 @@ TEST(ChatPanel, KeepsTheConversationInALowWindow) {
     bench.chat.cards().run(large);
     propose("-t 1", "Short");
     bench.chat.composer.images.push_back(session::composer_image({"image/webp", "…"}));
-    auto const in_view = [&](std::string_view name) {
-        auto const* const control = bench.context.last().named(name);
-        return control && control->clip.contains(control->rect.corner()) &&
-               control->clip.contains({control->rect.right, control->rect.bottom});
-    };
+    auto const in_view = [&](std::string_view name) { return bench.in_view(name); };
     auto const top = [&](std::string_view name) { return bench.context.last().named(name)->rect.top; };
     auto const job = tr_args("Jobs.CancelOne", {"Large"});
     bench.until(
