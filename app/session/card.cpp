@@ -83,6 +83,17 @@ bool ActionCard::works() const {
     return now == CardState::Checking || now == CardState::Running || (ready && ready->preview.under_way());
 }
 
+bool ActionCard::can_be_cancelled() const {
+    if (auto const* const batch = in<card_phase::Batch>())
+        return std::ranges::any_of(batch->lines, [](BatchLineState const& line) {
+            using namespace batch_line;
+            return std::holds_alternative<Ready>(line) || std::holds_alternative<WouldReplace>(line) ||
+                   std::holds_alternative<Working>(line);
+        });
+    using namespace card_phase;
+    return in<Checking>() || in<FetchingModel>() || in<NobodyListens>() || in<Ready>() || in<Working>();
+}
+
 std::string ActionCard::shown_command() const {
     auto const* const command = as<card_kind::FfmpegCommand>();
     return command && command->rewritten ? card_texts::command_line_text(*command->rewritten) : command_line;

@@ -223,7 +223,8 @@ struct ActionCard {
     CardPhase phase = card_phase::Dismissed{};
 
     [[nodiscard]] CardState state() const;
-    [[nodiscard]] bool works() const; // a worker is at it: its conversation has to stay
+    [[nodiscard]] bool works() const;            // a worker is at it: its conversation has to stay
+    [[nodiscard]] bool can_be_cancelled() const; // it waits for the user, or works
     template <class Kind> [[nodiscard]] Kind const* as() const { return std::get_if<Kind>(&kind); }
     template <class Phase> [[nodiscard]] Phase const* in() const { return std::get_if<Phase>(&phase); }
 

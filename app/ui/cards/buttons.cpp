@@ -7,7 +7,6 @@
 #include "core/ffmpeg/reading.h"
 #include "core/i18n.h"
 
-#include <algorithm>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -29,12 +28,6 @@ struct CardButton {
     bool enabled = true;
 };
 
-bool is_unfinished(session::BatchLineState const& line) {
-    using namespace session::batch_line;
-    return std::holds_alternative<Ready>(line) || std::holds_alternative<WouldReplace>(line) ||
-           std::holds_alternative<Working>(line);
-}
-
 // In the order in which people need them: what a card is for comes first.
 class Offer {
 public:
@@ -47,7 +40,7 @@ public:
         if (card.in<phase::NobodyListens>())
             add(Deed::ChooseListener, "Chat.OpenProviderSettings", ButtonKind::Primary);
         if (command_) add_uses();
-        if (can_cancel()) add(Deed::Cancel, "Card.Cancel");
+        if (card.can_be_cancelled()) add(Deed::Cancel, "Card.Cancel");
         if (command_ && can_be_kept()) add(Deed::SavePreset, "Card.SavePreset");
     }
     std::vector<CardButton> buttons;
@@ -111,13 +104,6 @@ private:
     [[nodiscard]] bool can_be_kept() const {
         auto const* const ready = card_.in<phase::Ready>();
         return (ready && !ready->question) || card_.in<phase::Done>();
-    }
-
-    [[nodiscard]] bool can_cancel() const {
-        if (auto const* const batch = card_.in<phase::Batch>())
-            return std::ranges::any_of(batch->lines, is_unfinished);
-        return card_.in<phase::Checking>() || card_.in<phase::FetchingModel>() ||
-               card_.in<phase::NobodyListens>() || card_.in<phase::Ready>() || card_.in<phase::Working>();
     }
 
     ActionCard const& card_;

@@ -80,7 +80,8 @@ void ChatPanel::show(Ui const& card, ChatView& chat, session::Wishes& wishes,
     auto const [composer, jobs, images] = place_below_conversation(panel.context(), chat, rest);
     Rect room_for_chips = rest;
     if (!chat.rows().empty()) room_for_chips.top += least_conversation;
-    auto const chips = place_chips(panel.context(), chat, ready_texts, room_for_chips);
+    float const below_card = rest.top + messages_.room_for_card() + gap;
+    auto const chips = place_chips(panel.context(), chat, ready_texts, room_for_chips, below_card);
     if (!chips.empty()) rest.bottom = chips.front().place.top - gap;
     // From the top down, as Tab leads through them.
     auto const written = chat.composer.text;

@@ -44,14 +44,15 @@ std::string undo_hint(aiselkwin_core::jobs::journal::Entry const& entry) {
 } // namespace
 
 std::vector<Chip> place_chips(gui::Context& context, session::ChatView const& chat,
-                              std::span<ReadyText const> ready_texts, Rect room) {
+                              std::span<ReadyText const> ready_texts, Rect room, float below_card) {
     std::vector<Chip> chips;
     if (!aiselkwin_core::text::trim(chat.composer.text).empty() || chat.answering()) return chips;
     for (auto const& ready : ready_texts)
         chips.push_back({.place = {}, .label = ready.label, .text = ready.text});
     if (chat.cards().undo().offered())
         chips.push_back({.place = {}, .label = std::string(tr("Chat.Undo")), .undoes = true});
-    if (place_in_rows(context, chips, room)) return chips;
+    Rect const room_for_all{room.left, std::max(room.top, below_card), room.right, room.bottom};
+    if (place_in_rows(context, chips, room_for_all)) return chips;
     std::erase_if(chips, [](Chip const& chip) { return !chip.undoes; });
     if (!place_in_rows(context, chips, room)) chips.clear();
     return chips;

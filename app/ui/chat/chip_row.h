@@ -24,9 +24,10 @@ struct Chip {
     bool undoes = false;
 };
 
-// At the bottom of `room`. Where it is too low for all of them only the undo is offered, or nothing.
+// At the bottom of `room`. Where it is too low for all of them, or they would cover the card that waits, only the undo
+// is offered, or nothing.
 std::vector<Chip> place_chips(gui::Context& context, session::ChatView const& chat,
-                              std::span<ReadyText const> ready_texts, gui::Rect room);
+                              std::span<ReadyText const> ready_texts, gui::Rect room, float below_card);
 
 // `field` gets the keyboard after a click.
 void show_chips(gui::Ui const& panel, std::vector<Chip> const& chips, session::ChatView& chat, gui::Id field);

@@ -131,15 +131,18 @@ std::optional<float> MessageList::place_for_proposal(float view) {
 }
 
 void MessageList::go_to_waiting(gui::Context& context) {
-    context.focus(waiting_->id);
+    context.focus(*waiting_.button);
     reveals_waiting_ = true;
 }
 
 void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes& wishes) {
     auto const hit = chat.search.take_scroll();
     lay_out(panel.context(), chat, place.width(), hit);
-    waiting_.reset();
-    if (entries_.empty()) return show_empty_page(panel, place, chat.player().film);
+    auto const waited = std::exchange(waiting_, {});
+    if (entries_.empty()) {
+        if (waited.height > 0) panel.context().repaint(); // what stands below gets its room back
+        return show_empty_page(panel, place, chat.player().film);
+    }
     float height = -gap;
     for (Entry const& entry : entries_)
         height += entry.height + gap;
@@ -155,14 +158,12 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
             if (card && wanted == *card) list.reveal(row, gui::Reveal::Centre);
             next.y = row.bottom + gap;
         }
-        auto const* const button = waiting_ ? panel.context().last().find(waiting_->id) : nullptr;
+        auto const* const button = waiting_.button ? panel.context().last().find(*waiting_.button) : nullptr;
         if (std::exchange(reveals_waiting_, false) && button) list.reveal(button->rect.grown(12));
     };
     Rect const with_bar{place.left, place.top, place.right + room_for_bar, place.bottom};
     note_proposals(chat.cards());
     auto const kept = place_for_proposal(place.height());
-    // A card is lower while it works. Rather than let the list slide, that leaves a gap at its end.
-    if (kept && card_shapes_[*proposal_].works) height = std::max(height, *kept + place.height());
     gui::ScrollOptions options{
         .content = height, .stick_to_end = true, .keep = kept, .name = std::string(tr("Chat.Title"))};
     // Whoever says something wants to see the answer, and another film's conversation shows its end.
@@ -170,6 +171,7 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
         options.jump_to = height;
     auto const scrolled = panel.scroll("messages", with_bar, options, show_entries);
     scrolled_to_ = scrolled.offset;
+    if (waiting_.height != waited.height) panel.context().repaint(); // what stands below follows
     if (scrolled.focused) widgets::paint_focus_ring(panel, place, 8);
     if (continue_clicked_) chat.submit_input(tr("Chat.ContinueWord"));
 }
@@ -217,7 +219,7 @@ std::optional<Rect> MessageList::show_entry(gui::Ui const& list, Rect place, Ent
     core::match(
         entry.what,
         [&](RowId id) {
-            if (question_ == id) waiting_.reset(); // the user has gone on from what was proposed before
+            if (question_ == id) waiting_ = {}; // the user has gone on from what was proposed before
             found = messages_.at(id).show(list.child(place, id.value), chat.search.hit() == id);
         },
         [&](CardId id) { show_card(list, place, id, chat, wishes); },
@@ -248,11 +250,16 @@ void MessageList::show_card(gui::Ui const& list, Rect place, CardId id, ChatView
     gui::Ui const room = place.empty() ? list.clipped(place) : list;
     gui::Ui area = room.child(place, {"card", std::to_underlying(id)});
     auto const shown = cards::show_card(area, *card, chat, wishes);
-    if (shown.starts && (!waiting_ || waiting_->under != card->under))
-        waiting_ = {card->under, *shown.starts};
+    if (shown.starts && (!waiting_.button || waiting_.under != card->under)) {
+        waiting_.under = card->under;
+        waiting_.button = shown.starts;
+    }
     auto& shape = card_shapes_[id];
-    if (shape.height == shown.height && shape.to_buttons == shown.to_buttons) return;
-    shape.height = shown.height;
+    // A card is lower while it works. Rather than let the list slide, that leaves a gap under it.
+    float const height = shape.works ? std::max(shape.height, shown.height) : shown.height;
+    if (card->can_be_cancelled()) waiting_.height = std::max(waiting_.height, height);
+    if (shape.height == height && shape.to_buttons == shown.to_buttons) return;
+    shape.height = height;
     shape.to_buttons = shown.to_buttons;
     if (proposal_ == id && !shape.works) proposal_placed_ = false;
     list.context().repaint();

@@ -17,8 +17,10 @@ class MessageList {
 public:
     void show(gui::Ui const& panel, gui::Rect place, session::ChatView& chat, session::Wishes& wishes);
     void reveal(session::CardId card) { scroll_to_ = card; }
-    [[nodiscard]] bool waits() const { return waiting_.has_value(); } // a card, for the click that starts it
-    void go_to_waiting(gui::Context& context);                        // the keyboard, to that button
+    // A card, for the click that starts it. The keyboard can go to that button.
+    [[nodiscard]] bool waits() const { return waiting_.button.has_value(); }
+    void go_to_waiting(gui::Context& context);
+    [[nodiscard]] float room_for_card() const { return waiting_.height; } // that waits, or works
 
 private:
     struct ContinueButton {};
@@ -26,9 +28,10 @@ private:
         session::RowId under;
     };
     struct Thinking {};
-    struct WaitingButton {
-        session::RowId under;
-        gui::Id id;
+    struct Waiting { // of the cards that came after the newest question
+        session::RowId under{};
+        std::optional<gui::Id> button{}; // of the newest answer's cards the first
+        float height = 0;                // of the highest card that waits or works
     };
     struct CardShape {
         float height = 0;
@@ -64,7 +67,7 @@ private:
     bool proposal_placed_ = false;               // since it last changed
     float place_ = 0;                            // how far the list is scrolled for it
     float scrolled_to_ = 0;                      // as the user last saw the list
-    std::optional<WaitingButton> waiting_;       // of the newest answer's cards the first
+    Waiting waiting_;
     bool reveals_waiting_ = false;
     bool continue_clicked_ = false;
 };

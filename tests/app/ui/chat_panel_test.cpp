@@ -239,6 +239,38 @@ TEST(ChatPanel, KeepsTheConversationInALowWindow) {
     bench.until([&] { return cards.queue().jobs().empty(); });
 }
 
+// In the window as it first opens.
+TEST(ChatPanel, LeavesACardTheRoomOfTheReadyTexts) {
+    for (bool const runs : {true, false}) {
+        Bench bench;
+        bench.size = {344, 438};
+        bench.ready_texts = {{"Generate the subtitles", ""}, {"Extract the audio", ""}, {"Cut a clip", ""}};
+        aiselkwin_tests::TemporaryFolder const folder;
+        bench.open_film(folder.path());
+        bench.server.answer({.text = {R"(I make it small and slow:
+```json
+{"action": "ffmpeg", "arguments": "-vf scale=320:-2,setpts=2*PTS -af atempo=0.5 -crf 28", "output": "slow.mp4"}
+```)"}});
+        bench.say("Slower, please");
+        bench.until([&] { return bench.in_view(tr("Card.Run")) && bench.in_view(tr("Card.SavePreset")); });
+        EXPECT_FALSE(bench.context.last().named("Cut a clip"));
+        if (runs) {
+            bench.key(Key::Tab, {.shift = true});
+            bench.key(Key::Enter);
+            bench.until([&] { return bench.in_view("Cut a clip") && bench.in_view(tr("Card.Open")); });
+        } else {
+            ASSERT_TRUE(bench.chat.clear_conversation());
+            auto const draws_again = [&] {
+                auto const next = bench.frame().next;
+                return next && *next <= std::chrono::steady_clock::now();
+            };
+            while (draws_again()) {
+            }
+            EXPECT_TRUE(bench.in_view("Cut a clip"));
+        }
+    }
+}
+
 // A work takes a while to end, and its buttons stay as long.
 TEST(ChatPanel, WritesWhatIsTypedRightAfterAWorkWasCancelled) {
     for (std::string const& button : {std::string(tr("Card.Cancel")), tr_args("Jobs.CancelOne", {"Large"})}) {
