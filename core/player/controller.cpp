@@ -248,8 +248,8 @@ PictureOrder PlayerController::go_to_end() {
 bool PlayerController::turn_to_sought() {
     constexpr std::uint64_t soon = 25; // a new decoder would need longer than for so many
     if (!reel_.shows_current() || !last_pushed_) return false;
-    if (sought_ < number_of(*reel_.first()) || sought_ > *last_pushed_ + (picture_over_ ? 0 : soon))
-        return false;
+    bool const all_come = !picture_over_ && needed_from_ <= reel_.last()->pts;
+    if (sought_ < number_of(*reel_.first()) || sought_ > *last_pushed_ + (all_come ? soon : 0)) return false;
     while (number_of(*reel_.shown()) > sought_ && reel_.show_previous())
         turned_ = true;
     while (!is_sought(*reel_.shown()) && reel_.show_next())
@@ -270,6 +270,7 @@ PictureOrder PlayerController::start_pictures(std::uint64_t first) {
     reel_.begin(generation_);
     feed_start_ = first;
     last_pushed_.reset();
+    needed_from_ = {};
     picture_over_ = false;
     return StartPictures{.from = milliseconds(start_of_frame(first).milliseconds()),
                          .generation = generation_};
@@ -314,7 +315,9 @@ bool PlayerController::wants_picture() const {
 
 void PlayerController::push_frame(VideoFrame frame) {
     if (frame.tag != feed_generation_ || !wants_picture()) return;
-    last_pushed_ = number_of(frame);
+    auto const number = number_of(frame);
+    if (last_pushed_ && number > *last_pushed_ + 1) reel_.begin(feed_generation_); // some came too late
+    last_pushed_ = number;
     reel_.push(std::make_shared<VideoFrame const>(std::move(frame)));
     // Which one is the last shows only when the feed is over.
     if (is<Ended>() || (is<Seeking>() && !is_sought(*reel_.last()))) return reel_.pass();
@@ -333,6 +336,7 @@ bool PlayerController::tick(Instant now) {
     if (followed_samples) step = follow_samples(now);
     clock_ += step;
     bool const changed = choose_picture();
+    if (is<Playing>()) needed_from_ = running_position() - frame_duration();
     bool const sound_ended = followed_samples && !follows_samples_ && audio_ && audio_->over();
     if (sound_ended && !media_.has_picture) finish();
     watch_seek(now);

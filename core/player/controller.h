@@ -7,11 +7,13 @@
 // It starts and stops the sound itself. The picture feed belongs to the view, which knows the size to decode,
 // so each command answers with what that feed has to do. A frame of the window then goes:
 //
-//   while (controller.wants_picture())               // take what the feed has, without waiting
-//       if (auto frame = next()) controller.push_frame(std::move(*frame)); else break;
-//   if (feed_is_over) obey(controller.picture_ended());
-//   obey(controller.go_on());
-//   if (controller.tick(now)) upload(*controller.shown());
+//   do {
+//       while (controller.wants_picture())               // take what the feed has, without waiting
+//           if (auto frame = next()) controller.push_frame(std::move(*frame)); else break;
+//       if (feed_is_over) obey(controller.picture_ended());
+//       obey(controller.go_on());
+//   } while (controller.tick(now));
+//   if (controller.shown()) upload(*controller.shown());
 
 #include "core/player/audio_pipe.h"
 #include "core/player/picture_reel.h"
@@ -95,6 +97,8 @@ public:
     [[nodiscard]] PictureOrder picture_ended();
     [[nodiscard]] PictureOrder go_on(); // to the target or the steps that waited
     bool tick(Instant now);             // true: another picture is on screen
+    // Earlier pictures of the running feed come too late, and need not be pushed.
+    [[nodiscard]] Duration needed_from() const { return needed_from_; }
 
     [[nodiscard]] PlayerState const& state() const { return state_; }
     template <class State> [[nodiscard]] bool is() const { return std::holds_alternative<State>(state_); }
@@ -174,6 +178,7 @@ private:
 
     std::uint64_t feed_start_ = 0;
     std::optional<std::uint64_t> last_pushed_; // of this feed
+    Duration needed_from_;
     std::optional<std::uint64_t> last_picture_;
     Duration looked_back_;      // in search of the last picture, which came before it was expected
     bool picture_over_ = false; // no more pictures will come; the sound may go on

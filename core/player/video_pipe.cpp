@@ -170,7 +170,8 @@ std::optional<std::string> decode_when_told(Receiver<VideoPipeRequest>& told, pr
 struct VideoPipe::Shared {
     pipe_run::FailureText failure;
     std::atomic<bool> delivered = false;
-    std::atomic<bool> hungry = true; // the window found nothing, and waits to be woken
+    std::atomic<bool> hungry = true;            // the window found nothing, and waits to be woken
+    std::atomic<std::uint64_t> needed_from = 0; // nanoseconds; pictures before it come too late
     std::mutex mutex;
     Wake wake;
 
@@ -242,13 +243,22 @@ std::expected<VideoPipe, ThreadError> VideoPipe::run(Decoding decoding, Wake wak
                     shared.wake_window();
                 }
             } const finish{pictures, *shared};
-            auto const deliver = [&](VideoFrame picture) {
-                shared->delivered = true;
+            auto const send = [&](VideoFrame picture) {
                 if (!pictures.send(std::move(picture), stop)) throw Cancelled{};
                 if (shared->hungry.exchange(false)) shared->wake_window();
             };
-            if (auto failed = decoding.run(deliver, stop))
-                shared->failure.report(logger, "video", std::move(*failed));
+            std::optional<VideoFrame> late; // may be the last of all, which is always shown
+            auto const deliver = [&](VideoFrame picture) {
+                shared->delivered = true;
+                late.reset();
+                if (picture.pts.nanoseconds() < shared->needed_from && !shared->hungry)
+                    late = std::move(picture);
+                else
+                    send(std::move(picture));
+            };
+            auto failed = decoding.run(deliver, stop);
+            if (late) send(*std::move(late));
+            if (failed) shared->failure.report(logger, "video", std::move(*failed));
         });
     if (!thread) return std::unexpected(thread.error());
     return pipe;
@@ -271,6 +281,10 @@ std::expected<VideoFrame, Nothing> VideoPipe::next() {
     if (picture || picture.error() == Nothing::Closed) return picture;
     shared_->hungry = true;
     return pictures_.try_receive(); // one may have come before the thread could see the wish
+}
+
+void VideoPipe::skip_to(Duration place) {
+    shared_->needed_from = place.nanoseconds();
 }
 
 std::optional<VideoFrame> VideoPipe::wait_for_next() {

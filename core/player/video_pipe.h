@@ -63,6 +63,8 @@ public:
 
     // Closed after the last picture; only then is the failure settled.
     [[nodiscard]] std::expected<VideoFrame, Nothing> next();
+    // Earlier pictures are left out from now on, but for one that the window waits for, and the last of all.
+    void skip_to(Duration place);
     [[nodiscard]] std::optional<VideoFrame> wait_for_next(); // for whoever has no window to keep moving
     [[nodiscard]] std::optional<std::string> failure_text() const;
     [[nodiscard]] bool delivered_nothing() const;

@@ -102,11 +102,12 @@ std::optional<player::VideoPipe> Comparison::start(Half const& film, Duration fr
 }
 
 void Comparison::step(gui::Context& context) {
-    take_pairs();
-    if (over_) follow(controller_.picture_ended());
-    follow(controller_.go_on());
-    take_pairs(); // for what it goes on to: nothing else would wake the window for them
-    controller_.tick(context.now());
+    do { // where the window draws rarely, more pictures are due than can wait
+        take_pairs();
+        if (over_) follow(controller_.picture_ended());
+        follow(controller_.go_on());
+        take_pairs(); // for what it goes on to: nothing else would wake the window for them
+    } while (controller_.tick(context.now()));
     if (!controller_.is<player::Playing>()) return;
     double const interval = controller_.start_of_frame(1).seconds();
     double const next = interval - std::fmod(controller_.position().seconds(), interval);

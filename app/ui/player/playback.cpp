@@ -144,11 +144,12 @@ void Playback::adapt_size(gui::Context& context, std::optional<Rect> place) {
 
 void Playback::step(gui::Context& context, std::optional<Rect> place) {
     adapt_size(context, place);
-    take_pictures();
-    if (pipe_over_) take_end();
-    obey(controller_.go_on());
-    take_pictures(); // for what it goes on to; nothing else would wake the window for them
-    controller_.tick(context.now());
+    do { // where the window draws rarely, more pictures are due than can wait
+        take_pictures();
+        if (pipe_over_) take_end();
+        obey(controller_.go_on());
+        take_pictures(); // for what it goes on to; nothing else would wake the window for them
+    } while (controller_.tick(context.now()));
     if (!controller_.media().has_picture && !failure_)
         if (auto const text = controller_.failure_text()) {
             failure_ = Unreadable{*text};
@@ -167,6 +168,7 @@ bool Playback::show_newest(gui::Context& context) {
 }
 
 void Playback::take_pictures() {
+    if (pipe_) pipe_->skip_to(controller_.needed_from());
     while (pipe_ && controller_.wants_picture()) {
         auto picture = pipe_->next();
         if (!picture) {

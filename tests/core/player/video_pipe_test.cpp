@@ -102,6 +102,23 @@ TEST(VideoPipe, BeginsWithThePictureOfItsPosition) {
     }
 }
 
+// Where the window draws rarely, the picture would fall further and further behind the sound.
+TEST(VideoPipe, LeavesOutPicturesThatComeTooLate) {
+    auto const film = aiselkwin_tests::media(
+        "eight.mp4", joined({aiselkwin_tests::timed_picture("null", 8), {"-c:v", "libx264", "-qp", "1"}}));
+    for (auto const place : {seconds(6), seconds(60)}) {
+        auto pipe = VideoPipe::start(request_for(film), PictureFormat::Yuv420p);
+        ASSERT_TRUE(pipe && pipe->wait_for_next());
+        pipe->skip_to(place);
+        std::vector<Duration> times;
+        while (auto const frame = pipe->wait_for_next())
+            times.push_back(frame->pts);
+        EXPECT_LE(std::ranges::count_if(times, [](Duration time) { return time < seconds(6); }), 10)
+            << "those that waited already";
+        EXPECT_EQ(times.back(), milliseconds(7960)) << "the last is always shown";
+    }
+}
+
 // Seeks lead to the same pictures whether ffmpeg had been started before or not.
 TEST(VideoPipe, StandsByForItsPosition) {
     using aiselkwin_tests::timed_picture;
