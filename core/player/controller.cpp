@@ -241,6 +241,7 @@ PictureOrder PlayerController::go_to_end() {
     audio_.reset();
     tell_sound();
     if (there) return KeepPictures{};
+    begin_generation();
     return media_.has_picture ? start_pictures(last_picture_.value_or(0)) : PictureOrder(StopPictures{});
 }
 
@@ -265,7 +266,6 @@ bool PlayerController::is_sought(VideoFrame const& picture) const {
 
 PictureOrder PlayerController::start_pictures(std::uint64_t first) {
     if (!media_.has_picture) return StopPictures{};
-    begin_generation();
     feed_generation_ = generation_;
     reel_.begin(generation_);
     feed_start_ = first;

@@ -111,9 +111,21 @@ TEST(Films, ShowTheirLastPictureAtTheEnd) {
     }
 }
 
+// Behind its last picture the decoder finds none at first.
+TEST(Films, AreHeardWhereTheirLastPictureStands) {
+    TestPlayer player(opened(media("end-long.mkv", joined({timed_picture(), timed_sound(6)})), 6));
+    player.obey(player.controller.play());
+    player.play_for(0.2);
+    player.obey(player.controller.seek(seconds(4)));
+    player.until([&] { return player.heard || player.controller.is<Ended>(); });
+    ASSERT_TRUE(player.heard);
+    EXPECT_NEAR(*player.heard, 4, 0.1);
+    EXPECT_EQ(player.seen_picture(), 49);
+}
+
 // For eight seconds, and a key frame ends it.
 TEST(Films, StepOverAPictureThatStandsForLong) {
-    auto film = opened(media("stands.mp4", joined({timed_picture("select=lt(n\\,30)+gte(n\\,230)", 12),
+    auto film = opened(media("frozen.mp4", joined({timed_picture("select=lt(n\\,30)+gte(n\\,230)", 12),
                                                    {"-vsync", "vfr", "-c:v", "libx264", "-qp", "1", "-bf",
                                                     "2", "-force_key_frames", "9.2"}})),
                        12);
