@@ -3,6 +3,7 @@
 #include "app/ui/player/movement.h"
 #include "app/ui/player/playback.h"
 #include "core/base/log.h"
+#include "core/base/path_parts.h"
 
 #include <algorithm>
 #include <cmath>
@@ -68,6 +69,11 @@ TransportSnapshot Comparison::snapshot() const {
     return {.position = controller_.position(),
             .duration = controller_.media().duration,
             .playing = controller_.wants_to_play()};
+}
+
+bool Comparison::shows(std::filesystem::path const& file) const {
+    return std::ranges::any_of(
+        sides_, [&](Side const& side) { return path_parts::is_inside(side.film.pictures.source, file); });
 }
 
 void Comparison::follow(player::PictureOrder const& order) {

@@ -38,9 +38,10 @@ public:
     Comparison(Films films, aiselkwin_core::Wake wake);
 
     void obey(TransportCommand const& command);
-    [[nodiscard]] transport::TransportSnapshot snapshot() const; // for the bar under it
-    void step(gui::Context& context);                            // once a frame, whether it is shown or not
-    bool show(gui::Ui& ui);                                      // false once the user leaves it
+    [[nodiscard]] transport::TransportSnapshot snapshot() const;       // for the bar under it
+    [[nodiscard]] bool shows(std::filesystem::path const& file) const; // or a film in that folder
+    void step(gui::Context& context); // once a frame, whether it is shown or not
+    bool show(gui::Ui& ui);           // false once the user leaves it
 
 private:
     using Picture = std::shared_ptr<aiselkwin_core::player::VideoFrame const>;

@@ -85,6 +85,15 @@ TEST(Comparison, ShowsTheSameMomentOnBothSides) {
     EXPECT_FALSE(screen.shows(tr("Compare.Before")));
 }
 
+TEST(Comparison, EndsWithAResultThatGoesToTheTrash) {
+    CompareScreen screen;
+    screen.compare(cut(), seconds(1));
+    screen.until_both_show(25, 25);
+    screen.player.forget_files(cut());
+    screen.frame();
+    EXPECT_FALSE(screen.shows(tr("Compare.After")));
+}
+
 TEST(Comparison, StepsFromPictureToPictureOfAScreenRecording) {
     auto const recording = aiselkwin_tests::media(
         "stands.mp4",

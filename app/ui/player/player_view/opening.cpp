@@ -238,6 +238,7 @@ void PlayerView::forget_files(Path const& gone) {
     std::erase_if(remembered_subtitles_,
                   [&](SubtitleFile const& kept) { return path_parts::is_inside(kept.file, gone); });
     if (loaded_) loaded_->forget_files(gone);
+    if (comparison_ && comparison_->shows(gone)) close_comparison();
 }
 
 void PlayerView::set_timeline_marks(Path const& video, std::vector<TimelineMark> marks) {
