@@ -344,6 +344,7 @@ std::string checked_rate(VideoPipeRequest const& request) {
 
 // The subtitles come from a second opening of the film that begins up to ten seconds earlier, so that a
 // caption that is already on screen at the start is there too. Each comes and goes with the picture nearest to it.
+// Where a film has lost its black bars, the captions still lie in the whole picture: they keep to its lower edge.
 void append_overlay(Arguments& arguments, VideoPipeRequest const& request, std::uint32_t subtitle,
                     std::string const& rate, std::string const& size) {
     auto const back = std::min(request.start, seconds(10));
@@ -357,7 +358,7 @@ void append_overlay(Arguments& arguments, VideoPipeRequest const& request, std::
     append(arguments, ffmpeg::confined_input(request.source, rough_seek(request.start - back)));
     append(arguments, Arguments{"-an", "-filter_complex",
                                 fmt::format("[1:s:{}]setpts={}[s];[0:V:0]{},settb=AVTB[p];"
-                                            "[p][s]overlay=eof_action=pass,scale={}[v]",
+                                            "[p][s]overlay=(W-w)/2:H-h:eof_action=pass,scale={}[v]",
                                             subtitle, timing, rate, size),
                                 "-map", "[v]"});
 }

@@ -48,12 +48,13 @@ private:
     }
 };
 
+// They were made for the whole picture, before the film lost its black bars.
 TEST(VideoPipe, BurnsInSubtitlesThatArePictures) {
     aiselkwin_tests::TemporaryFolder const folder;
     auto const words = folder.file("words.sup", SubtitleOfPictures().show(1).clear(3).show(5).clear(6).bytes);
     auto const film = aiselkwin_tests::media(
         "pictures-as-words.mkv",
-        {"-f",         "lavfi", "-i",   "color=c=black:s=64x36:r=25:d=8",
+        {"-f",         "lavfi", "-i",   "color=c=black:s=64x26:r=25:d=8",
          "-f",         "lavfi", "-i",   "sine=d=8",
          "-itsoffset", "1",     "-i",   words,
          "-map",       "0",     "-map", "1",
@@ -65,7 +66,7 @@ TEST(VideoPipe, BurnsInSubtitlesThatArePictures) {
                                       .overlay_subtitle = 0,
                                       .start = seconds(start),
                                       .width = 64,
-                                      .height = 36,
+                                      .height = 26,
                                       .has_sound = true},
                                      PictureFormat::Yuv420p);
         ASSERT_TRUE(pipe);
@@ -75,7 +76,7 @@ TEST(VideoPipe, BurnsInSubtitlesThatArePictures) {
             auto const within = [&](std::uint64_t from, std::uint64_t to) {
                 return frame->pts >= seconds(from) && frame->pts < seconds(to);
             };
-            auto const middle = std::to_integer<int>(frame->pixels.bytes()[18 * 64 + 32]);
+            auto const middle = std::to_integer<int>(frame->pixels.bytes()[8 * 64 + 32]);
             if (within(1, 3) || within(5, 6)) {
                 EXPECT_GT(middle, 200) << start << " at " << frame->pts.seconds();
             } else if (within(0, 1) || within(3, 5) || within(6, 8)) {
