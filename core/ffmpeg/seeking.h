@@ -30,13 +30,13 @@ Sight look_at(std::filesystem::path const& ffmpeg, probe::MediaInfo const& film,
 std::optional<Duration> seen_since(std::filesystem::path const& ffmpeg, probe::MediaInfo const& film,
                                    Duration moment, CancelToken const& cancel);
 
-// Filters for who would rather ask only where it matters: they let no picture through when the first one comes later
-// than this. Then ffmpeg has landed behind what is seen, and ends at once.
+// For those who look into the film only if they must: when the first picture comes later than this, ffmpeg has landed
+// behind what is seen. These filters then let nothing through, and it ends at once.
 std::string nothing_after(Duration latest);
 
 struct Seek {
-    // How far before the moment the picture is read that stands there. It comes out with a time below zero, for an
-    // "fps" with "start_time=0", and nothing but filters ends the part: ffmpeg would count it from there.
+    // How far before the moment reading begins, for the picture that stands there. It gets a time below zero, which an
+    // "fps" with "start_time=0" brings to zero. Since ffmpeg would count a "-t" from it, filters have to end the part.
     std::optional<Duration> standing{};
     Duration dropped{}; // by the output, from there on: nobody needs to read it
 };

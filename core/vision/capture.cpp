@@ -37,6 +37,9 @@ struct Moment {
     std::optional<Duration> lead{}; // how far before it ffmpeg begins to read, once somebody has looked
 };
 
+// Moments are told in whole milliseconds, rounded down, and some containers round their times up.
+constexpr Duration rounding = milliseconds(1);
+
 // Adds the input and gives the filters that leave of it the one frame that is on the screen at the moment:
 // the last that begins at or before it, also beyond the film's end. Its pixels are made square.
 std::string append_input(Arguments& arguments, std::filesystem::path const& film, Moment const& moment,
@@ -49,8 +52,8 @@ std::string append_input(Arguments& arguments, std::filesystem::path const& film
         arguments.push_back(std::move(argument));
     bool const may_miss = !moment.lead && lead.is_zero() && !start.is_zero();
     return fmt::format("{}tpad=stop=-1:stop_mode=clone,fps=1000:start_time={},trim=end_frame=1,{}",
-                       may_miss ? ffmpeg::nothing_after(Duration(0, 500'000)) + "," : "",
-                       numbers::fixed(lead.seconds(), 3), media::square_pixels);
+                       may_miss ? ffmpeg::nothing_after(rounding + Duration(0, 500'000)) + "," : "",
+                       numbers::fixed((lead + rounding).seconds(), 3), media::square_pixels);
 }
 
 void append_output(Arguments& arguments, Encoding encoding) {

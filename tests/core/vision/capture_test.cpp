@@ -45,8 +45,9 @@ TEST(Capture, TakesTheFrameOnTheScreen) {
             auto const frame = capture_args("ffmpeg", film, milliseconds(time), 1280, Encoding::Png);
             return frame ? frame->data : capture_error_text(frame.error());
         };
-        EXPECT_TRUE(at(1480) == at(1519)) << film; // the pictures would be long to print
+        EXPECT_TRUE(at(1480) == at(1518)) << film; // the pictures would be long to print
         EXPECT_TRUE(at(1480) != at(1520)) << film;
+        EXPECT_TRUE(at(1519) == at(1520)) << "a moment told in milliseconds may be rounded down";
         EXPECT_TRUE(at(1960) == at(2000)) << film;
     }
 }
