@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t kept_error_bytes = 4096;
 constexpr std::chrono::milliseconds time_to_exit(500);
-constexpr std::chrono::milliseconds time_for_error_text(200);
+constexpr std::chrono::seconds time_for_error_text(2);
 
 std::string last_bytes(platform::Descriptor const& from) {
     std::string kept;

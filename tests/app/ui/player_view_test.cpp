@@ -41,16 +41,20 @@ std::filesystem::path long_film() {
 
 TEST(PlayerView, PlaysAFilmFromItsFirstPictureToItsEnd) {
     PlayerScreen screen;
-    screen.player.request_open({.video = small_film()});
-    screen.frame();
+    screen.player.request_open({.video = long_film()});
+    screen.context.frame({.now = std::chrono::steady_clock::now(), .size = screen.size}, [&](gui::Ui& ui) {
+        theme::install_tokens(ui.context(), false);
+        screen.player.show(ui); // without a step, which would take in a quick answer
+    });
     EXPECT_TRUE(screen.shows(tr("Player.Opening")));
     screen.until([&] { return screen.is_loaded(); });
     EXPECT_EQ(screen.player.pictures_shown(), 1);
     EXPECT_FALSE(screen.frame().next) << "a paused film needs no frames";
 
     screen.click(tr("Player.Play"));
+    screen.until([&] { return screen.player.pictures_shown() > 10; });
+    screen.player.route_command(transport::Seek{seconds(299)});
     screen.until([&] { return screen.player.loaded()->playback.controller().is<player::Ended>(); });
-    EXPECT_GT(screen.player.pictures_shown(), 10) << "of 50: a busy machine leaves some out";
     screen.click(tr("Player.Play"));
     screen.until([&] { return screen.player.loaded()->playback.controller().is<player::Playing>(); });
     EXPECT_LT(position_of(screen), seconds(1)) << "it starts over";
@@ -100,10 +104,11 @@ TEST(PlayerView, SaysThatTheFileIsGone) {
 }
 
 TEST(PlayerView, OpensAVideoWhereItWasLeftOnceFfmpegIsThere) {
+    auto const film = small_film();
     PlayerScreen screen;
     {
         WithoutFfmpeg const nowhere;
-        screen.open(small_film(), {transport::Seek{seconds(1)}});
+        screen.open(film, {transport::Seek{seconds(1)}});
         EXPECT_TRUE(screen.shows(tr("FfmpegSetup.Missing")));
         screen.click(tr("FfmpegSetup.ChooseFolder"));
         EXPECT_TRUE(screen.wished<wish::PickFfmpegFolder>());

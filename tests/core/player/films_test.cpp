@@ -48,7 +48,7 @@ void play(Film const& c) {
 // sound, and in step wherever it has both. Most of the time goes by while ffmpeg starts: they play side by
 // side.
 TEST(Films, PlayWhateverTheyAre) {
-    Arguments const lossless = {"-c:v", "ffv1", "-c:a", "pcm_s16le"};
+    Arguments const lossless = {"-c:v", "ffv1", "-c:a", "pcm_f32le"}; // 16 bits tell the time only roughly
     Arguments const late = {"-itsoffset", "0.5"};
     Film const films[] = {
         {"portrait.mkv", joined({timed_picture("scale=36:64"), timed_sound(2), lossless}), 2, 2, 2, 36, 64},
