@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <utility>
 
 namespace aiselkwin_tests {
 
@@ -29,15 +30,18 @@ std::vector<std::string> joined(std::initializer_list<std::vector<std::string>> 
 }
 
 std::filesystem::path media(std::string const& name, std::vector<std::string> const& arguments) {
-    static TemporaryFolder const folder;
+    struct File {
+        TemporaryFolder folder;
+        std::once_flag made; // several threads may each make another one
+    };
     static std::mutex mutex;
-    static std::map<std::string, std::once_flag> made; // several threads may each make another one
-    auto const path = folder.path() / name;
-    auto& once = [&]() -> std::once_flag& {
+    static std::map<std::pair<std::string, std::vector<std::string>>, File> files;
+    auto& file = [&]() -> File& {
         std::lock_guard const lock(mutex);
-        return made[name];
+        return files[{name, arguments}];
     }();
-    std::call_once(once, [&] {
+    auto const path = file.folder.path() / name;
+    std::call_once(file.made, [&] {
         auto const run = aiselkwin_core::process::run_program(
             "ffmpeg", joined({{"-v", "error", "-nostdin", "-y"}, arguments, {path.native()}}),
             std::chrono::minutes(1));

@@ -9,9 +9,9 @@
 
 namespace aiselkwin_tests {
 
-// Runs "ffmpeg <arguments> <name>" once for each name; the same name gives the same file again. Tests only
-// read it: copy it to change it. Ends the test program when ffmpeg fails, since nothing after it would mean
-// anything.
+// Runs "ffmpeg <arguments> <name>" and gives the same file whenever the same is asked for. What another test calls
+// the same but makes differently is another file, in a folder of its own. Tests only read it: copy it to change it.
+// Ends the test program when ffmpeg fails, since nothing after it would mean anything.
 std::filesystem::path media(std::string const& name, std::vector<std::string> const& arguments);
 
 // The arguments of several inputs and outputs, one after the other.
