@@ -1,12 +1,13 @@
 #include "tests/support/http_server_tls.h"
 
+#include "tests/support/temporary_folder.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <openssl/evp.h>
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 #include <stdexcept>
-#include <string>
 #include <unistd.h>
 
 namespace aiselkwin_tests {
@@ -34,13 +35,12 @@ X509* certificate_for(EVP_PKEY* key) {
 
 // The client reads trusted certificates from the file that this variable names, like OpenSSL's own programs.
 void trust(X509* certificate) {
-    char path[] = "/tmp/test-server-XXXXXX";
-    std::FILE* const file = fdopen(mkstemp(path), "w");
+    static TemporaryFolder const folder;
+    auto const path = folder.path() / "certificate.pem";
+    std::FILE* const file = std::fopen(path.c_str(), "w");
     PEM_write_X509(file, certificate);
     std::fclose(file);
-    setenv("SSL_CERT_FILE", path, 1);
-    static std::string const written = path;
-    std::atexit([] { unlink(written.c_str()); });
+    setenv("SSL_CERT_FILE", path.c_str(), 1);
 }
 
 } // namespace
