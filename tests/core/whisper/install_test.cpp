@@ -33,10 +33,13 @@ protected:
         auto const result = install_model(wanted, folder, [](double) {}, {});
         return result ? result->filename().string() : text_of(result.error());
     }
-    auto start(std::vector<double>& told) {
-        return runtime::spawn_cancellable("install", {}, [this, &told](CancelToken const& token) {
-            return install_model(
-                model, folder, [&](double fraction) { told.push_back(fraction); }, token);
+    auto start(std::vector<double>& told, Gate const& heard = {}) {
+        return runtime::spawn_cancellable("install", {}, [this, &told, heard](CancelToken const& token) {
+            auto const progress = [&](double fraction) {
+                told.push_back(fraction);
+                heard.open();
+            };
+            return install_model(model, folder, progress, token);
         });
     }
     std::vector<std::string> files() const {
@@ -93,7 +96,7 @@ TEST_F(ModelInstallation, LeavesNothingOfAWrongFile) {
 }
 
 TEST_F(ModelInstallation, HappensOnceForAllWhoWantIt) {
-    Gate gate;
+    Gate gate, one_waits, other_waits;
     server.script("/model", [this, gate](Exchange& exchange) {
         exchange.begin(200, {});
         exchange.send(content.substr(0, 100'000));
@@ -103,11 +106,13 @@ TEST_F(ModelInstallation, HappensOnceForAllWhoWantIt) {
     std::vector<double> first, second, third;
     auto cancelled = start(first);
     server.wait_for_requests(1);
-    auto one = start(second);
-    auto other = start(third);
+    auto one = start(second, one_waits);
+    auto other = start(third, other_waits);
     cancelled->cancel.request_stop();
     EXPECT_EQ(cancelled->result.receive_for(seconds(10)).error(), Nothing::Closed);
     server.wait_for_requests(2); // one of those who waited went on
+    one_waits.wait();
+    other_waits.wait(); // whoever came after the end would download it anew
     gate.open();
     EXPECT_TRUE(one->result.receive().value());
     EXPECT_TRUE(other->result.receive().value());
