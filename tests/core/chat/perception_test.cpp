@@ -126,20 +126,20 @@ TEST_F(Perception, MeasuresStretches) {
 }
 
 TEST_F(Perception, MeasuresOnceAndAtMostFourTimesATurn) {
-    auto const runs = folder_.path() / "runs";
-    context_.ffmpeg = folder_.program("ffmpeg", "echo >> '" + runs.string() + "'; exec ffmpeg \"$@\"");
     context_.video = folder_.path() / "film.mkv";
     fs::copy_file(still_film(), context_.video);
-    auto const measure = [&] {
-        std::string text = ask("analyze", R"({"kind": "black"})").text;
-        return std::pair(std::move(text), std::ranges::count(aiselkwin_tests::read_file(runs), '\n'));
-    };
+    context_.ffmpeg = folder_.program("endless", "exec sleep 60"); // an answer that is there would win
     CancelFlag stopped;
     stopped.request_stop();
     EXPECT_EQ(ask("analyze", R"({"kind": "black"})", stopped.get_token()).text,
               "error: the analysis was cancelled");
-    fs::remove(runs);
 
+    auto const runs = folder_.path() / "runs";
+    context_.ffmpeg = folder_.program("ffmpeg", "echo >> '" + runs.string() + "'; exec ffmpeg \"$@\"");
+    auto const measure = [&] {
+        std::string text = ask("analyze", R"({"kind": "black"})").text;
+        return std::pair(std::move(text), std::ranges::count(aiselkwin_tests::read_file(runs), '\n'));
+    };
     auto const first = measure();
     EXPECT_EQ(first.second, 1);
     EXPECT_EQ(measure(), first);
