@@ -72,6 +72,7 @@ TEST(AppChat, TakesDroppedPicturesAndWhatGoesWithTheFilm) {
 
 TEST(AppChat, GoesWithTheFilmThatIsRenamedAndEndsWithTheOneInTheTrash) {
     ChatApp bench;
+    bench.size.height = 1000; // with every row of the file browser in view
     bench.open();
     bench.server.answer({.text = {"A short clip."}});
     bench.ask("What is it?");
