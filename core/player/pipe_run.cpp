@@ -11,8 +11,7 @@ namespace aiselkwin_core::player::pipe_run {
 namespace {
 
 constexpr std::size_t kept_error_bytes = 4096;
-constexpr std::chrono::milliseconds time_to_exit(500);
-constexpr std::chrono::seconds time_for_error_text(2);
+constexpr std::chrono::seconds time_to_exit(2); // and as long again for its last words
 
 std::string last_bytes(platform::Descriptor const& from) {
     std::string kept;
@@ -75,7 +74,7 @@ std::optional<std::string> read_to_end(process::Child child, std::string_view wh
         return std::nullopt;
     }
     if (ending->success()) return std::nullopt;
-    auto const text = error_text.receive_for(time_for_error_text, stop);
+    auto const text = error_text.receive_for(time_to_exit, stop);
     auto const words = text ? text::trim(*text) : std::string_view();
     if (words.empty()) return fmt::format("ffmpeg failed: {}", text_of(*ending));
     return fmt::format("ffmpeg failed: {}: {}", text_of(*ending), words);
