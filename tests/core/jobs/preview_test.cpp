@@ -13,9 +13,8 @@ namespace fs = std::filesystem;
 
 class PreviewRun : public FilmFolder {
 protected:
-    std::expected<Preview, std::string> preview(std::string arguments, std::string output,
-                                                CancelToken const& cancel = {}) const {
-        return make_preview(approved(std::move(arguments), std::move(output)), "ffmpeg", cancel);
+    std::expected<Preview, std::string> preview(std::string arguments, std::string output) const {
+        return make_preview(approved(std::move(arguments), std::move(output)), "ffmpeg", {});
     }
 };
 
@@ -47,7 +46,8 @@ TEST_F(PreviewRun, ShowsTheBeginningOfTheOutput) {
     EXPECT_EQ(preview("-ss 90 -frames:v 1", "still.png").error(), "ffmpeg wrote no preview: nothing to show");
     CancelFlag flag;
     flag.request_stop();
-    EXPECT_EQ(preview("-an", "out.mp4", flag.get_token()).error(),
+    auto const endless = folder.program("ffmpeg", "exec sleep 60"); // a preview that is there would win
+    EXPECT_EQ(make_preview(approved("-an", "out.mp4"), endless, flag.get_token()).error(),
               "the preview was cancelled: nothing to show");
 }
 
