@@ -58,7 +58,7 @@ struct Flow {
     std::vector<Step> steps; // as the filters are written
     std::vector<Outlet> outlets;
 };
-// Through which of them a stream came, the last one first; of several streams that a filter takes, with its first.
+// The steps that a stream came through, the last one first. Where one took several streams, it goes on with the first.
 std::vector<std::size_t> way_of(Stream const& stream, std::span<Step const> steps);
 // `inputs`: how long they are, the film first. Of those that are left out nobody knows.
 Flow follow(std::string_view graph, std::span<Length const> inputs = {});
