@@ -24,7 +24,7 @@ void read_back(benchmark::State& state) {
 BENCHMARK(read_back)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void look_up_a_missing_option(benchmark::State& state) {
-    auto const known = catalog::build_catalog("/usr/bin/ffmpeg").catalog;
+    auto const known = catalog::build_catalog("/usr/bin/ffmpeg");
     for (auto _ : state)
         benchmark::DoNotOptimize(known.option_takes_value("-nothing"));
 }

@@ -14,7 +14,7 @@ namespace {
 
 void tool_loop(benchmark::State& state) {
     auto const catalog =
-        std::make_shared<ffmpeg::catalog::Catalog const>(ffmpeg::catalog::build_catalog("ffmpeg").catalog);
+        std::make_shared<ffmpeg::catalog::Catalog const>(ffmpeg::catalog::build_catalog("ffmpeg"));
     aiselkwin_tests::ProviderServer server;
     auto const provider = server.provider("openai");
     auto const client = net::client::shared_client().value();

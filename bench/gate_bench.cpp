@@ -31,7 +31,7 @@ constexpr Recipe recipes[] = {
 };
 
 void judge(benchmark::State& state) {
-    static auto const catalogue = ffmpeg::catalog::build_catalog("ffmpeg").catalog;
+    static auto const catalogue = ffmpeg::catalog::build_catalog("ffmpeg");
     static aiselkwin_tests::TemporaryFolder const folder;
     auto const video = folder.file("film.mp4");
     folder.file("logo.png");

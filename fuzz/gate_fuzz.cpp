@@ -69,7 +69,7 @@ public:
     }
 
     fs::path folder;
-    ffmpeg::catalog::Catalog catalogue = ffmpeg::catalog::build_catalog("ffmpeg").catalog;
+    ffmpeg::catalog::Catalog catalogue = ffmpeg::catalog::build_catalog("ffmpeg");
     std::size_t approved = 0;
     std::set<std::string> known_to_ffmpeg; // options whose reading was compared
 };

@@ -13,7 +13,7 @@ namespace aiselkwin_core::ffmpeg::catalog {
 namespace {
 
 constexpr log::Logger logger{"aiselkwin_core::ffmpeg::catalog"};
-constexpr std::chrono::seconds longest_run(15);
+constexpr std::chrono::seconds longest_run(60); // right after booting, or on a busy machine
 
 // What ffmpeg prints for these arguments; a failure is logged and gives nothing.
 std::optional<std::string> ask(std::filesystem::path const& ffmpeg, std::vector<std::string> arguments) {
@@ -80,25 +80,24 @@ std::optional<bool> Catalog::option_takes_value(std::string_view name) const {
     return negated ? std::optional(false) : std::nullopt;
 }
 
-BuiltCatalog build_catalog(std::filesystem::path const& ffmpeg) {
+Catalog build_catalog(std::filesystem::path const& ffmpeg) {
     auto help = inquire(ffmpeg, {"-h", "full"});
     std::vector<std::pair<Listing, runtime::Inquiry<Answer>>> asked;
     for (auto const& listing : listings())
         asked.emplace_back(listing, inquire(ffmpeg, {listing.name}));
 
-    BuiltCatalog built;
-    auto& catalog = built.catalog;
+    Catalog catalog;
     if (auto const text = help.answer().value_or(std::nullopt)) {
         catalog.options = parse_help_full(*text);
-        built.options_read = !catalog.options.empty();
-        if (!built.options_read) logger.warn("ffmpeg -h full listed no option");
+        if (catalog.options.empty()) logger.warn("ffmpeg -h full listed no option");
     }
+    catalog.is_whole = !catalog.options.empty();
     for (auto& [listing, question] : asked) {
         auto const text = question.answer().value_or(std::nullopt);
-        built.listings_read &= text.has_value();
+        catalog.is_whole &= text.has_value();
         if (text) catalog.*listing.rows = listing.read(*text);
     }
-    return built;
+    return catalog;
 }
 
 } // namespace aiselkwin_core::ffmpeg::catalog

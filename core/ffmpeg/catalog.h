@@ -40,6 +40,7 @@ struct Catalog {
     std::vector<Entry> protocols;
     std::vector<Entry> buildconf;
     std::vector<CliOption> options;
+    bool is_whole = true; // false where a list could not be read, perhaps only since the machine was busy
 
     [[nodiscard]] bool has_filter(std::string_view name) const;
     // For an option as ffmpeg lists it, and for "-noshortest" where "-shortest" is a switch; none when this
@@ -51,16 +52,11 @@ struct Catalog {
 
 bool holds(std::vector<Entry> const& list, std::string_view name);
 
-struct BuiltCatalog {
-    Catalog catalog;
-    bool options_read = false; // without them no command can be judged, so the catalogue is not worth keeping
-    bool listings_read = true; // false when one failed, perhaps only since the machine was busy
-};
-// Runs ffmpeg eleven times at once, which takes a part of a second, and at the worst 15 seconds.
-BuiltCatalog build_catalog(std::filesystem::path const& ffmpeg);
+// Runs ffmpeg eleven times at once, which takes a part of a second, and at the worst a minute.
+Catalog build_catalog(std::filesystem::path const& ffmpeg);
 
 // The catalogue kept in the folder while the executable is provably the same file, else a new one, which is
-// then kept there.
+// then kept there if it is whole.
 Catalog load_or_build(std::filesystem::path const& ffmpeg, std::filesystem::path const& cache_folder);
 
 } // namespace aiselkwin_core::ffmpeg::catalog

@@ -3,11 +3,26 @@
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
 #include "core/base/timecode.h"
+#include "core/ffmpeg/catalog.h"
 #include "core/ffmpeg/run/arguments.h"
 
 namespace aiselkwin_core::jobs {
 
 namespace gate = ffmpeg::gate;
+
+namespace {
+
+std::string reason_of(gate::Refusal const& refusal, ffmpeg::catalog::Catalog const& catalogue) {
+    auto reason = gate::text_of(refusal);
+    bool const is_lack = std::holds_alternative<gate::NotCarried>(refusal) ||
+                         std::holds_alternative<gate::ValueReading>(refusal);
+    if (is_lack && !catalogue.is_whole)
+        reason += "; but its lists could not all be read: try again, or start the program anew when the "
+                  "machine is less busy";
+    return reason;
+}
+
+} // namespace
 
 std::vector<Duration> ProposedCommand::seek_points() const {
     if (start.is_zero()) return {};
@@ -26,7 +41,7 @@ std::expected<gate::PreparedCommand, Refused> pass_gate(ProposedCommand const& c
     auto const arguments = ffmpeg::run::strip_placeholders(*std::move(split)).arguments;
     auto approved = gate::build_command(arguments, film, output, command.seek_points(), catalogue);
     if (!approved)
-        return std::unexpected(Refused{gate::text_of(approved.error()),
+        return std::unexpected(Refused{reason_of(approved.error(), catalogue),
                                        approved.error() == gate::Refusal(gate::OutsideFolders{"output"})});
     if (command.part)
         approved->input_options.insert(approved->input_options.end(),

@@ -115,15 +115,12 @@ Catalog load_or_build(fs::path const& ffmpeg, fs::path const& cache_folder) {
             return *std::move(cached);
         }
     auto built = build_catalog(ffmpeg);
-    if (!built.options_read)
-        logger.warn("catalog of {} not cached: -h full unread", display(ffmpeg));
-    else if (!built.listings_read)
+    if (!built.is_whole)
         logger.warn("catalog of {} not cached: a listing is missing", display(ffmpeg));
     else if (key)
-        if (auto const written = files::write_atomic(file, json::to_text(stored(*key, built.catalog)));
-            !written)
+        if (auto const written = files::write_atomic(file, json::to_text(stored(*key, built))); !written)
             logger.warn("catalog not stored: {}", written.error().text());
-    return std::move(built.catalog);
+    return built;
 }
 
 } // namespace aiselkwin_core::ffmpeg::catalog

@@ -24,7 +24,7 @@ using ffmpeg::catalog::Catalog;
 using testing::HasSubstr;
 
 Catalog const& installed() {
-    static Catalog const catalog = ffmpeg::catalog::build_catalog("ffmpeg").catalog;
+    static Catalog const catalog = ffmpeg::catalog::build_catalog("ffmpeg");
     return catalog;
 }
 

@@ -2,6 +2,7 @@
 #include "core/base/text.h"
 #include "core/ffmpeg/catalog.h"
 #include "core/ffmpeg/catalog/listings.h"
+#include "core/ffmpeg/catalog/slot.h"
 #include "core/process.h"
 #include "tests/support/temporary_folder.h"
 
@@ -15,8 +16,8 @@ namespace fs = std::filesystem;
 
 Catalog const& installed() {
     static auto const built = build_catalog("ffmpeg");
-    EXPECT_TRUE(built.options_read);
-    return built.catalog;
+    EXPECT_TRUE(built.is_whole);
+    return built;
 }
 
 TEST(Options, AreReadFromTheHelp) {
@@ -152,21 +153,27 @@ TEST(CatalogCache, ServesAsLongAsTheExecutableIsTheSame) {
     EXPECT_GT(runs(), before);
 }
 
-// Else every filter would be refused until the user installs another ffmpeg.
-TEST(CatalogCache, DoesNotKeepAListingThatFailedOnce) {
+// Else every filter would be refused until the program ends, or until the user installs another ffmpeg.
+TEST(CatalogCache, AsksOnceMoreWhereAListingFailed) {
     aiselkwin_tests::TemporaryFolder const folder;
     auto const ffmpeg =
         folder.file("ffmpeg", "#!/bin/sh\n[ \"$2\" = -filters ] && mkdir \"$0.asked\" && exit 1\n"
                               "printf 'Filters:\n TS blur V->V Blur\nMain options:\n-y   yes\n'\n");
     fs::permissions(ffmpeg, fs::perms::owner_all);
-    EXPECT_FALSE(load_or_build(ffmpeg, folder.path()).has_filter("blur"));
-    EXPECT_TRUE(load_or_build(ffmpeg, folder.path()).has_filter("blur"));
+    CatalogSlot slot;
+    EXPECT_FALSE(slot.of(ffmpeg)->has_filter("blur"));
+    EXPECT_TRUE(slot.of(ffmpeg)->has_filter("blur"));
+
+    auto const never = folder.path() / "missing";
+    auto const first = slot.of(never), second = slot.of(never);
+    EXPECT_NE(first, second);
+    EXPECT_EQ(slot.of(never), second);
 }
 
 TEST(CatalogCache, KeepsNothingWithoutOptionsAndServesWithoutAFolder) {
     aiselkwin_tests::TemporaryFolder const folder;
-    EXPECT_EQ(load_or_build("/bin/false", folder.path()), Catalog());
-    EXPECT_EQ(load_or_build(folder.path() / "missing", folder.path()), Catalog());
+    EXPECT_FALSE(load_or_build("/bin/false", folder.path()).is_whole);
+    EXPECT_FALSE(load_or_build(folder.path() / "missing", folder.path()).is_whole);
     EXPECT_FALSE(fs::exists(folder.path() / "catalog.json"));
     auto const ffmpeg = noting_ffmpeg(folder);
     EXPECT_FALSE(load_or_build(ffmpeg, ffmpeg / "no folder").options.empty());

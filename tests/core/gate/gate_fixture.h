@@ -16,7 +16,7 @@ namespace aiselkwin_core::ffmpeg::gate {
 class GateTest : public testing::Test {
 protected:
     static catalog::Catalog const& catalogue() {
-        static auto const built = catalog::build_catalog("ffmpeg").catalog;
+        static auto const built = catalog::build_catalog("ffmpeg");
         return built;
     }
 

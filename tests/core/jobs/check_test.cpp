@@ -58,6 +58,9 @@ TEST_F(Check, DecidesWhatACommandMayBecome) {
     auto const nothing = chat::policy::check_ffmpeg_action({}, {}, catalogue());
     EXPECT_EQ(std::get<Refused>(nothing).reason, "no video is loaded: there is nothing to give ffmpeg");
 
+    ProposedCommand const turned{.action = {.arguments = "-vf hflip"}, .output = folder.path() / "out.mp4"};
+    EXPECT_TRUE(pass_gate(turned, film, {.is_whole = false}).error().reason.contains("try again"));
+
     // Passages are read from where the first one starts.
     ProposedCommand const joined{.output = folder.path() / "out.mp4", .start = milliseconds(500)};
     auto const checked = chat::policy::check_ffmpeg_action(joined, film, catalogue());

@@ -16,7 +16,7 @@ namespace aiselkwin_core::jobs {
 class FilmFolder : public testing::Test {
 protected:
     static ffmpeg::catalog::Catalog const& catalogue() {
-        static auto const built = ffmpeg::catalog::build_catalog("ffmpeg").catalog;
+        static auto const built = ffmpeg::catalog::build_catalog("ffmpeg");
         return built;
     }
     std::filesystem::path add(std::string const& name) const {
