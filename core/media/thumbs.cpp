@@ -152,7 +152,7 @@ private:
         }
         if (!made) {
             logger.info("{} has no picture: {}", path_parts::display(job.path), text_of(made.error()));
-            remember_failure(*key);
+            if (std::holds_alternative<FfmpegFailed>(made.error())) remember_failure(*key);
             return answer;
         }
         write_details(details, *answer.details);
@@ -171,7 +171,7 @@ private:
         if (info) return details_of(*info);
         logger.debug("{} has no picture: {}", path_parts::display(job.path),
                      ffmpeg::probe::text_of(info.error()));
-        remember_failure(key);
+        if (!std::holds_alternative<ffmpeg::probe::DidNotAnswer>(info.error())) remember_failure(key);
         return std::nullopt;
     }
 

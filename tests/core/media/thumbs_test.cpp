@@ -104,6 +104,20 @@ TEST_F(Thumbs, TryAFileAgainOnlyWithAnotherFfmpeg) {
     EXPECT_FALSE(ask(browser, folder.path() / "none.mp4").details);
 }
 
+// A film is not to blame for a disk that is full, or for an ffmpeg that is just being replaced.
+TEST_F(Thumbs, TryAFileAgainWhereFfmpegSaidNothingOfIt) {
+    auto const film = aiselkwin_tests::small_film();
+    auto browser =
+        service({.ffmpeg = folder.path() / "ffmpeg", .ffprobe = folder.path() / "ffprobe", .version = {}});
+    EXPECT_FALSE(ask(browser, film).details);
+    folder.program("ffprobe", "exec ffprobe \"$@\"");
+    auto const probed = ask(browser, film);
+    EXPECT_TRUE(probed.details);
+    EXPECT_FALSE(probed.picture);
+    folder.program("ffmpeg", "exec ffmpeg \"$@\"");
+    EXPECT_TRUE(ask(browser, film).picture);
+}
+
 TEST_F(Thumbs, ForgetTheFolderThatWasLeft) {
     auto const started = folder.path() / "ffprobe.started";
     ASSERT_EQ(mkfifo(started.c_str(), 0600), 0);
