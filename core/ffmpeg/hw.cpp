@@ -71,7 +71,7 @@ std::vector<std::string> untried(std::optional<ProbeRecord> const& record,
 } // namespace
 
 HardwareEncoders probe_hardware_encoders(fs::path const& ffmpeg, std::vector<catalog::Entry> const& encoders,
-                                         TimeBudget budget) {
+                                         std::chrono::milliseconds limit) {
     auto const key = binary_key(ffmpeg);
     if (!key) {
         logger.warn("hardware encoders of {} not probed: the binary cannot be read", display(ffmpeg));
@@ -87,14 +87,17 @@ HardwareEncoders probe_hardware_encoders(fs::path const& ffmpeg, std::vector<cat
     auto const names = untried(earlier, encoders);
     if (names.empty() && earlier)
         logger.debug("hardware encoders of {} read from the cache", display(ffmpeg));
-    auto const deadline = std::chrono::steady_clock::now() + budget.total;
+    using Clock = std::chrono::steady_clock;
+    auto const deadline = Clock::now() + limit;
     for (auto const& name : names) {
-        if (deadline - std::chrono::steady_clock::now() < budget.each) {
+        bool const works = test_encode(ffmpeg, name, deadline - Clock::now());
+        // One that was cut short may work: the next call begins with it, and gives it all the time there is.
+        if (!works && name != names.front() && Clock::now() >= deadline) {
             logger.debug("hardware probes of {} stopped at the total deadline", display(ffmpeg));
             break;
         }
         record.tried.push_back(name);
-        if (test_encode(ffmpeg, name, budget.each)) record.working.push_back(name);
+        if (works) record.working.push_back(name);
     }
     auto answer = listed_encoders(record.working, encoders);
     store_result(*key, std::move(record));
@@ -113,7 +116,8 @@ bool has_unprobed_hardware(fs::path const& ffmpeg, std::vector<catalog::Entry> c
     return key && !untried(cache_lookup(*key), encoders).empty();
 }
 
-bool test_encode(fs::path const& ffmpeg, std::string_view encoder, std::chrono::milliseconds limit) {
+bool test_encode(fs::path const& ffmpeg, std::string_view encoder,
+                 std::chrono::steady_clock::duration limit) {
     auto const run = process::run_program(ffmpeg,
                                           {"-hide_banner", "-loglevel", "error", "-f", "lavfi", "-i",
                                            "color=black:s=256x256:d=0.1", "-frames:v", "1", "-c:v",

@@ -23,23 +23,19 @@ struct ProbeRecord {
     std::vector<std::string> working;
 };
 
-// An estimate waits for the probe: what does not fit into the total is left for the next call.
-struct TimeBudget {
-    std::chrono::milliseconds total{4800};
-    std::chrono::milliseconds each{1500};
-};
-
-// `encoders` is the list of that executable's catalogue. While another thread probes the same executable,
-// this returns at once with what is known.
+// `encoders` is the list of that executable's catalogue. An estimate waits for the probe: what does not fit into the
+// limit is left for the next call. While another thread probes the same executable, this returns at once with what is
+// known.
 HardwareEncoders probe_hardware_encoders(std::filesystem::path const& ffmpeg,
-                                         std::vector<catalog::Entry> const& encoders, TimeBudget budget = {});
+                                         std::vector<catalog::Entry> const& encoders,
+                                         std::chrono::milliseconds limit = std::chrono::milliseconds(4800));
 // What is known without trying anything; none when nothing is.
 std::optional<HardwareEncoders> cached_encoders(std::filesystem::path const& ffmpeg,
                                                 std::vector<catalog::Entry> const& encoders);
 bool has_unprobed_hardware(std::filesystem::path const& ffmpeg, std::vector<catalog::Entry> const& encoders);
 
 bool test_encode(std::filesystem::path const& ffmpeg, std::string_view encoder,
-                 std::chrono::milliseconds limit = TimeBudget().each);
+                 std::chrono::steady_clock::duration limit);
 
 std::optional<ProbeRecord> cache_lookup(BinaryKey const& key);
 void store_result(BinaryKey const& key, ProbeRecord record);

@@ -12,6 +12,8 @@ namespace {
 namespace fs = std::filesystem;
 using std::chrono::milliseconds;
 
+constexpr std::chrono::seconds generous(60);
+
 // Works with NVENC, hangs with AMF, waits for a file with QSV, fails with the rest, and notes each run.
 fs::path pretending_ffmpeg(aiselkwin_tests::TemporaryFolder const& folder) {
     auto const program =
@@ -40,7 +42,6 @@ TEST(HardwareEncoders, AreTriedOnceForEachExecutable) {
     aiselkwin_tests::TemporaryFolder const folder;
     auto const ffmpeg = pretending_ffmpeg(folder);
     auto const encoders = listing({"hevc_nvenc", "libx264", "h264_qsv", "h264_nvenc"});
-    TimeBudget const generous{.total = std::chrono::seconds(60), .each = std::chrono::seconds(20)};
     EXPECT_TRUE(has_unprobed_hardware(ffmpeg, encoders));
     EXPECT_EQ(cached_encoders(ffmpeg, encoders), std::nullopt);
     HardwareEncoders const working{"h264_nvenc", "hevc_nvenc"};
@@ -55,28 +56,30 @@ TEST(HardwareEncoders, AreTriedOnceForEachExecutable) {
     EXPECT_TRUE(has_unprobed_hardware(ffmpeg, encoders));
 }
 
-TEST(HardwareEncoders, LeaveForLaterWhatDoesNotFitIntoTheTime) {
+TEST(HardwareEncoders, ThatHangKeepNoOtherFromBeingTried) {
     aiselkwin_tests::TemporaryFolder const folder;
     auto const ffmpeg = pretending_ffmpeg(folder);
-    auto const encoders = listing({"h264_amf", "hevc_amf", "av1_amf", "h264_mf"});
-    TimeBudget const short_time{.total = milliseconds(700), .each = milliseconds(300)};
-    EXPECT_TRUE(probe_hardware_encoders(ffmpeg, encoders, short_time).empty());
-    auto const record = cache_lookup(*binary_key(ffmpeg));
-    ASSERT_TRUE(record);
-    EXPECT_GE(record->tried.size(), 1U);
-    EXPECT_LT(record->tried.size(), 3U);
+    auto const encoders = listing({"h264_amf", "hevc_amf", "h264_mf"});
+    for (std::size_t calls = 0; calls < encoders.size() && has_unprobed_hardware(ffmpeg, encoders); ++calls)
+        EXPECT_TRUE(probe_hardware_encoders(ffmpeg, encoders, milliseconds(300)).empty());
+    EXPECT_FALSE(has_unprobed_hardware(ffmpeg, encoders));
+}
+
+// As the first one does after booting.
+TEST(HardwareEncoders, AreTriedAgainWhereTheTimeForAllCutThemShort) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const ffmpeg = pretending_ffmpeg(folder);
+    auto const encoders = listing({"h264_nvenc", "hevc_qsv"});
+    probe_hardware_encoders(ffmpeg, encoders, milliseconds(500));
     EXPECT_TRUE(has_unprobed_hardware(ffmpeg, encoders));
-    while (has_unprobed_hardware(ffmpeg, encoders))
-        probe_hardware_encoders(ffmpeg, encoders, short_time);
-    EXPECT_EQ(cache_lookup(*binary_key(ffmpeg))->tried,
-              (std::vector<std::string>{"h264_amf", "hevc_amf", "av1_amf", "h264_mf"}));
+    folder.file("ffmpeg.go");
+    EXPECT_EQ(probe_hardware_encoders(ffmpeg, listing({"hevc_qsv"}), generous), HardwareEncoders{"hevc_qsv"});
 }
 
 TEST(HardwareEncoders, AreProbedByOneCallerAtATime) {
     aiselkwin_tests::TemporaryFolder const folder;
     auto const ffmpeg = pretending_ffmpeg(folder);
     auto const encoders = listing({"hevc_qsv"});
-    TimeBudget const generous{.total = std::chrono::seconds(60), .each = std::chrono::seconds(30)};
     auto const first = start_thread("first", [&] { probe_hardware_encoders(ffmpeg, encoders, generous); });
     ASSERT_TRUE(first);
     while (!fs::exists(ffmpeg.native() + ".runs"))
