@@ -21,7 +21,6 @@
 #include <algorithm>
 #include <chrono>
 #include <fmt/format.h>
-#include <iterator>
 #include <string_view>
 
 namespace AiSelkwin::session::card_check {
@@ -55,10 +54,7 @@ CopiedStart copied_start(PreparedCommand const& command, probe::MediaInfo const&
     bool const output_seeks = std::ranges::count(command.output_options, "-ss") > 0;
     bool const lands_behind = !core::ffmpeg::lead_in(command.input, core::seconds(1)).is_zero();
     if (output_seeks || lands_behind) return CopiedStart::Later;
-    constexpr std::string_view with_edit_lists[] = {"mp4", "m4v", "mov", "3gp"};
-    bool const hides = std::ranges::find(with_edit_lists, path_parts::lower_extension(command.output)) !=
-                       std::end(with_edit_lists);
-    return hides ? CopiedStart::AsAskedFor : CopiedStart::Earlier;
+    return command.format.hides_lead_in ? CopiedStart::AsAskedFor : CopiedStart::Earlier;
 }
 
 std::optional<estimate::Estimate> estimated(PreparedCommand const& command, std::optional<Duration> length,

@@ -9,15 +9,15 @@ namespace aiselkwin_core::ffmpeg::allow::formats {
 namespace {
 
 constexpr OutputFormat output_table[] = {
-    {"mp4", "mp4", CounterMode::Parts},
-    {"mov", "mov", CounterMode::Parts},
+    {"mp4", "mp4", CounterMode::Parts, true},
+    {"mov", "mov", CounterMode::Parts, true},
     {"mkv", "matroska", CounterMode::Parts},
     {"webm", "webm", CounterMode::Parts},
     {"avi", "avi", CounterMode::Parts},
     {"ts", "mpegts", CounterMode::Parts},
     {"mxf", "mxf", CounterMode::Parts},
     {"mp3", "mp3", CounterMode::Parts},
-    {"m4a", "ipod", CounterMode::Parts},
+    {"m4a", "ipod", CounterMode::Parts, true},
     {"aac", "adts", CounterMode::Parts},
     {"wav", "wav", CounterMode::Parts},
     {"flac", "flac", CounterMode::Parts},

@@ -20,6 +20,8 @@ struct OutputFormat {
     std::string_view extension; // lower case, without its dot
     std::string_view muxer;
     CounterMode counter;
+    // By an edit list, with which players skip what a copied cut needs from before its beginning.
+    bool hides_lead_in = false;
     bool operator==(OutputFormat const&) const = default;
 };
 

@@ -1,5 +1,6 @@
 #include "core/base/extensions.h"
 #include "core/base/path_parts.h"
+#include "core/ffmpeg/allow/formats.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/jobs/fitting/rules.h"
 
@@ -63,11 +64,11 @@ std::vector<gate::WrittenOption> own_picture(Command const& command, Film const&
 } // namespace
 
 void hide_lead_in(Command& command, Film const&) {
-    constexpr std::string_view hiding[] = {"mp4", "mov", "m4a"};
     constexpr std::string_view shifts[] = {"make_zero", "2", "make_non_negative", "1"};
     auto const used = reading::used_streams(command.options);
-    if ((used.video != reading::Use::Copied && used.audio != reading::Use::Copied) ||
-        std::ranges::count(hiding, path_parts::lower_extension(command.output)) == 0)
+    auto const format = ffmpeg::allow::formats::output_format(command.output.native());
+    if ((used.video != reading::Use::Copied && used.audio != reading::Use::Copied) || !format ||
+        !format->hides_lead_in)
         return;
     std::erase_if(command.options, [&](gate::WrittenOption const& option) {
         return option.name == "-avoid_negative_ts" &&
