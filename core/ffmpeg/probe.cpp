@@ -305,6 +305,11 @@ bool is_plain(Json const& answer) {
 
 } // namespace
 
+bool MediaTrack::shows_pictures() const {
+    constexpr std::string_view codecs[] = {"dvd_subtitle", "dvb_subtitle", "hdmv_pgs_subtitle"};
+    return std::ranges::count(codecs, codec.value_or("")) > 0;
+}
+
 std::string text_of(ProbeError const& error) {
     return match(
         error, [](NotJson const& e) { return fmt::format("not ffprobe's JSON: {}", e.detail); },

@@ -29,6 +29,8 @@ struct MediaTrack {
     Duration delay;                         // audio only: how much later than the file it begins
     bool unbroken = false;                  // audio only: surely without a moment that holds no sound
 
+    [[nodiscard]] bool shows_pictures() const; // subtitles without a text
+
     bool operator==(MediaTrack const&) const = default;
 };
 

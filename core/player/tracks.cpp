@@ -102,13 +102,12 @@ std::string label_of(std::size_t position, ffmpeg::probe::MediaTrack const& trac
     return label;
 }
 
-std::optional<TrackSource> source_of(std::uint32_t stream, std::optional<std::string> const& codec) {
+std::optional<TrackSource> source_of(std::uint32_t stream, ffmpeg::probe::MediaTrack const& track) {
     constexpr std::string_view texts[] = {"srt", "text", "subrip", "webvtt", "mov_text"};
-    constexpr std::string_view pictures[] = {"dvd_subtitle", "dvb_subtitle", "hdmv_pgs_subtitle"};
-    if (!codec) return std::nullopt;
-    if (*codec == "ass" || *codec == "ssa") return EmbeddedText{stream, subtitles::SubtitleFormat::Ass};
-    if (std::ranges::count(texts, *codec) > 0) return EmbeddedText{stream};
-    if (std::ranges::count(pictures, *codec) > 0) return EmbeddedBitmap{stream};
+    auto const codec = track.codec.value_or("");
+    if (codec == "ass" || codec == "ssa") return EmbeddedText{stream, subtitles::SubtitleFormat::Ass};
+    if (std::ranges::count(texts, codec) > 0) return EmbeddedText{stream};
+    if (track.shows_pictures()) return EmbeddedBitmap{stream};
     return std::nullopt;
 }
 
@@ -162,7 +161,7 @@ Tracks of(ffmpeg::probe::MediaInfo const& film) {
     for (std::uint32_t i = 0; i < film.audio_tracks.size(); ++i)
         tracks.audio.push_back({.label = label_of(i, film.audio_tracks[i]), .stream = i});
     for (std::uint32_t i = 0; i < film.subtitle_tracks.size(); ++i)
-        if (auto const source = source_of(i, film.subtitle_tracks[i].codec))
+        if (auto const source = source_of(i, film.subtitle_tracks[i]))
             tracks.subtitles.push_back({.label = label_of(i, film.subtitle_tracks[i]), .source = *source});
     return tracks;
 }

@@ -49,13 +49,12 @@ std::set<std::size_t> last_scales(ffmpeg::flow::Flow const& flow) {
 
 // Who names the film's picture for ffmpeg has to name its subtitles, too: those that a Matroska file can have as they are.
 std::vector<gate::WrittenOption> own_picture(Command const& command, Film const& film) {
-    constexpr std::string_view of_matroska[] = {"subrip",       "ass",          "webvtt",
-                                                "dvd_subtitle", "dvb_subtitle", "hdmv_pgs_subtitle"};
+    constexpr std::string_view texts[] = {"subrip", "ass", "webvtt"};
     std::vector<gate::WrittenOption> options{{"-map", "0:V:0?"}};
     if (path_parts::lower_extension(command.output) == "mkv" && !film.subtitle_tracks.empty() &&
         !command.uses({"subtitles", "ass"}) &&
         std::ranges::all_of(film.subtitle_tracks, [&](auto const& track) {
-            return std::ranges::count(of_matroska, track.codec.value_or("")) > 0;
+            return track.shows_pictures() || std::ranges::count(texts, track.codec.value_or("")) > 0;
         }))
         options.insert(options.end(), {{"-map", "0:s"}, {"-c:s", "copy"}});
     return options;
