@@ -136,7 +136,8 @@ ButtonRow show_buttons(gui::Ui& ui, ActionCard const& card) {
     for (auto const& button : buttons)
         labels.push_back(tr(button.key));
     auto const places = place_buttons(ui, labels);
-    ButtonRow row{.end = places.empty() ? ui.rest().top : places.front().rect().bottom};
+    ButtonRow row{.end = ui.rest().top};
+    if (!places.empty()) row.end = (card.in<phase::Done>() ? places.back() : places.front()).rect().bottom;
     for (std::size_t i = 0; i < buttons.size(); ++i) {
         CardButton const& button = buttons[i];
         gui::Ui place = places[i].disabled(!button.enabled);

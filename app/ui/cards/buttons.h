@@ -37,7 +37,7 @@ std::vector<gui::Ui> place_buttons(gui::Ui& ui, std::vector<std::string_view> co
 struct ButtonRow {
     // To be carried out once the card is drawn, since the card may change with it.
     std::optional<Deed> clicked{};
-    float end = 0;                   // of the first row, downwards: what the card is for stands there
+    float end = 0; // downwards, of what must be seen: the first row, or all that can be done with a result
     std::optional<gui::Id> starts{}; // the work, which waits for that
 };
 ButtonRow show_buttons(gui::Ui& ui, session::ActionCard const& card);

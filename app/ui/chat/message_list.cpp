@@ -96,8 +96,10 @@ void MessageList::note_proposals(session::Cards const& cards) {
     }
     auto const* const shown = proposal_ ? cards.find(*proposal_) : nullptr;
     for (auto const& card : all) {
-        bool const turned = std::exchange(card_shapes_[card.id].works, works(card)) != works(card);
-        if (turned && shown && shown->under == card.under) keep_in_view(card.id);
+        auto& shape = card_shapes_[card.id];
+        if (works(card) == shape.before_work.has_value()) continue;
+        shape.before_work = works(card) ? std::optional(shape.height) : std::nullopt;
+        if (shown && shown->under == card.under) keep_in_view(card.id);
     }
 }
 
@@ -107,8 +109,8 @@ void MessageList::keep_in_view(CardId card) {
 }
 
 // What is proposed is read from its beginning: from the sentence above it, or from the card's title if that leaves
-// no room for the card. Where the card itself is too high, the row with Run counts more, and later the one that
-// leads to the result. The list stands still from the click to the result, and while only its own height changes.
+// no room for the card. Where the card itself is too high, the row with Run counts more, and later those that
+// lead to the result. The list stands still from the click to the result, and while only its own height changes.
 std::optional<float> MessageList::place_for_proposal(float view) {
     std::optional<float> place;
     float next = 0, said = 0;
@@ -121,8 +123,8 @@ std::optional<float> MessageList::place_for_proposal(float view) {
             CardShape const& shape = card_shapes_.at(*card);
             float const beginning = next + entry.height - said <= view ? said : next;
             float const least = next + shape.to_buttons + below_first_row - view;
-            if (!std::exchange(proposal_placed_, true)) place_ = shape.works ? scrolled_to_ : beginning;
-            if (!shape.works) place_ = std::max(place_, least);
+            if (!std::exchange(proposal_placed_, true)) place_ = shape.before_work ? scrolled_to_ : beginning;
+            if (!shape.before_work) place_ = std::max(place_, least);
             place = place_;
         }
         next += entry.height + gap;
@@ -256,12 +258,12 @@ void MessageList::show_card(gui::Ui const& list, Rect place, CardId id, ChatView
     }
     auto& shape = card_shapes_[id];
     // A card is lower while it works. Rather than let the list slide, that leaves a gap under it.
-    float const height = shape.works ? std::max(shape.height, shown.height) : shown.height;
+    float const height = std::max(shape.before_work.value_or(0), shown.height);
     if (card->can_be_cancelled()) waiting_.height = std::max(waiting_.height, height);
     if (shape.height == height && shape.to_buttons == shown.to_buttons) return;
     shape.height = height;
     shape.to_buttons = shown.to_buttons;
-    if (proposal_ == id && !shape.works) proposal_placed_ = false;
+    if (proposal_ == id && !shape.before_work) proposal_placed_ = false;
     list.context().repaint();
 }
 

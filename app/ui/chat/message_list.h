@@ -35,8 +35,8 @@ private:
     };
     struct CardShape {
         float height = 0;
-        float to_buttons = 0; // from its top to the end of its first row of buttons
-        bool works = false;
+        float to_buttons = 0;               // from its top to the end of the buttons that must be seen
+        std::optional<float> before_work{}; // its height, for as long as it works
     };
     struct Entry {
         std::variant<session::RowId, session::CardId, ContinueButton, SettingsButton, Thinking> what;

@@ -162,7 +162,7 @@ TEST(ChatPanel, ShowsRunAndThenTheResultAndStandsStillBetweenThem) {
             EXPECT_TRUE(done || question->rect.top == stood) << question->rect.top << " " << stood;
             return done;
         });
-        bench.until([&] { return bench.in_view(tr("Card.Open")); });
+        bench.until([&] { return bench.in_view(tr("Card.Open")) && bench.in_view(tr("Card.SavePreset")); });
         EXPECT_THAT(bench.texts(), ElementsAre("Cut it", answer)) << "the card says what was made";
     }
 }
@@ -236,6 +236,30 @@ TEST(ChatPanel, KeepsTheConversationInALowWindow) {
         << "the conversation is above it";
     EXPECT_GT(top(tr("Chat.Watermark")), top(tr("Chat.RemoveAttachment")));
     bench.chat.cards().cancel(large);
+    bench.until([&] { return cards.queue().jobs().empty(); });
+}
+
+TEST(ChatPanel, KeepsNoRoomThatAWorkingCardNeededOnlyForAWhile) {
+    Bench bench;
+    bench.size = {344, 900};
+    aiselkwin_tests::TemporaryFolder const folder;
+    bench.open_film(folder.path());
+    auto const& cards = bench.chat.cards();
+    bench.server.answer({.text = {R"(```json
+{"action": "ffmpeg", "output": "large.mp4", "arguments": "-vf scale=3840:2160 -preset veryslow"}
+```)"}});
+    bench.say("Large");
+    bench.until([&] { return !cards.all().empty() && cards.all()[0].state() == session::CardState::Ready; });
+    bench.chat.cards().run(cards.all()[0].id);
+    bench.say("When?");
+    auto const top = [&](std::string_view name) { return bench.context.last().named(name)->rect.top; };
+    auto const room = [&] { return top("When?") - top("Large"); };
+    float const before = room();
+    bench.size.width = 120;
+    bench.until([&] { return room() > before; });
+    bench.size.width = 344;
+    bench.until([&] { return room() == before; });
+    bench.chat.cards().cancel(cards.all()[0].id);
     bench.until([&] { return cards.queue().jobs().empty(); });
 }
 
