@@ -154,6 +154,8 @@ public:
 
 private:
     Result add(std::string_view field, std::expected<fs::path, safety::PathRefusal> path) {
+        if (!path && path.error() == safety::PathRefusal::NotAllowed && folder_is_gone())
+            return std::unexpected(FolderGone{action_});
         if (!path) return std::unexpected(PathRefused{action_, field, path.error()});
         paths_.push_back(*std::move(path));
         return {};
@@ -170,6 +172,10 @@ private:
     }
     Result output(std::string_view name) {
         return add("output", safety::resolve_in_folder(video_, name, safety::Folders::AlsoChosen));
+    }
+    [[nodiscard]] bool folder_is_gone() const {
+        std::error_code error;
+        return fs::status(video_->parent_path(), error).type() == fs::file_type::not_found;
     }
     Result subtitle_name(bool fits) const {
         if (!fits) return std::unexpected(NotSubtitleName{action_, "output"});
@@ -201,6 +207,11 @@ std::string text_of(RejectReason const& reason) {
         reason, [](ActionError const& e) { return text_of(e); },
         [](NoVideo const& e) {
             return fmt::format("action \"{}\": {}", e.action, safety::text_of(safety::PathRefusal::NoVideo));
+        },
+        [](FolderGone const& e) {
+            return fmt::format("action \"{}\": the loaded video's folder is no longer there: open the video "
+                               "from where it is now",
+                               e.action);
         },
         [](PathRefused const& e) {
             if (e.refusal == safety::PathRefusal::NotAllowed)

@@ -24,6 +24,9 @@ constexpr std::size_t most_actions = 8; // of one answer
 struct NoVideo {
     std::string_view action;
 };
+struct FolderGone { // the loaded video's
+    std::string_view action;
+};
 struct PathRefused {
     std::string_view action;
     std::string_view field;
@@ -34,7 +37,7 @@ struct NotSubtitleName {
     std::string_view field;
 };
 struct TooMany {};
-using RejectReason = std::variant<ActionError, NoVideo, PathRefused, NotSubtitleName, TooMany>;
+using RejectReason = std::variant<ActionError, NoVideo, FolderGone, PathRefused, NotSubtitleName, TooMany>;
 std::string text_of(RejectReason const& reason);
 
 struct AcceptedAction {

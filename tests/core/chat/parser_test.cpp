@@ -110,6 +110,13 @@ TEST_F(ReplyParser, FindsTheFilesThatAnActionNames) {
               Paths{home_.parent_path()});
 }
 
+TEST_F(ReplyParser, SaysThatTheFolderOfTheVideoIsGone) {
+    fs::rename(home_, folder_.path() / "holidays");
+    EXPECT_EQ(refusal(R"({"action": "ffmpeg", "arguments": "-an", "output": "a.mp4"})"),
+              "action \"ffmpeg\": the loaded video's folder is no longer there: open the video from where it "
+              "is now");
+}
+
 TEST_F(ReplyParser, RefusesFilesThatTheModelMayNotTouch) {
     EXPECT_EQ(refusal(R"({"action": "ffmpeg", "arguments": "-an", "output": "film.mp4"})"),
               "action \"ffmpeg\": field \"output\": the output path is the loaded video's own file");
