@@ -20,6 +20,7 @@ struct LoadedVideo {
     aiselkwin_core::player::Tracks tracks;
     aiselkwin_core::runtime::Tasks tasks;
     bool subtitle_failed = false; // until the next choice
+    bool is_gone = false;         // its file, when it was last looked for
     sound_view::SoundShape sound_shape{};
 
     aiselkwin_core::player::markers::Markers markers{}; // in their order, when both are set

@@ -138,16 +138,21 @@ void PlayerView::play_on(gui::Context& context) {
         match(
             *failure, [&](Playback::NoPicture) { notice_ = std::string(i18n::tr("Player.NoVideo")); },
             [&](Playback::Unreadable const& reason) { say_unreadable(reason.detail); });
-    if (loaded_->playback.is_in_doubt()) look_for_file();
+    bool const was_away = std::exchange(is_away_, !context.window().active);
+    bool const came_back = was_away && !is_away_; // maybe from where files are moved
+    if (loaded_->playback.is_in_doubt() || came_back) look_for_file();
 }
 
-// Whoever moved it, or pulled its disk, learns why nothing moves any more.
+// Whoever moved it, or pulled its disk, learns why nothing moves any more. Once it is back, the film goes on.
 void PlayerView::look_for_file() {
     loaded_->tasks.start(
         "player-look",
         [file = loaded_->film->path()](CancelToken const&) { return player::opening::is_there(file); },
         [this](std::optional<bool> there) {
-            if (there.value_or(true)) return;
+            bool const is_gone = !there.value_or(true);
+            if (opening_ || std::exchange(loaded_->is_gone, is_gone) == is_gone) return;
+            wish(session::wish::RefreshFolder{}); // which shows what has become of it
+            if (!is_gone) return film_moved(loaded_->film->path());
             loaded_->playback.pause();
             notice_ = i18n::tr_args("Player.Missing", {path_parts::display(loaded_->film->path())});
         });

@@ -218,6 +218,7 @@ private:
     bool sheet_wanted_ = false;            // once the first picture is there, which needs the machine more
     std::uint64_t highest_generation_ = 0; // of the players so far
     std::uint64_t pictures_shown_ = 0;
+    bool is_away_ = false; // the user, in another window
 };
 
 } // namespace AiSelkwin::ui

@@ -91,16 +91,34 @@ TEST(PlayerView, SaysThatASoundCannotBePlayed) {
     screen.until([&] { return screen.shows(tr("Player.Unreadable")); });
 }
 
-TEST(PlayerView, SaysThatTheFileIsGone) {
-    TemporaryFolder const folder;
-    auto const film = folder.path() / "film.mp4";
-    std::filesystem::copy_file( // so long that its end needs a decoder of its own
-        aiselkwin_tests::media("minute.mp4", {"-f", "lavfi", "-i", "testsrc2=s=160x90:r=10:d=60"}), film);
-    PlayerScreen screen;
-    screen.open(film);
-    std::filesystem::remove(film);
-    screen.player.route_command(transport::Seek{seconds(50)});
-    screen.until([&] { return screen.shows(i18n::tr_args("Player.Missing", {film.native()})); });
+TEST(PlayerView, SaysThatTheFileIsGoneAndGoesOnOnceItIsBack) {
+    for (bool const user_seeks : {true, false}) {
+        SCOPED_TRACE(user_seeks);
+        TemporaryFolder const folder;
+        auto const film = folder.path() / "film.mp4", elsewhere = folder.path() / "holidays.mp4";
+        std::filesystem::copy_file( // so long that its end needs a decoder of its own
+            aiselkwin_tests::media("minute.mp4", {"-f", "lavfi", "-i", "testsrc2=s=160x90:r=10:d=60"}), film);
+        PlayerScreen screen;
+        screen.open(film);
+        auto const leave_the_window_to_rename = [&](auto const& from, auto const& to) {
+            screen.window.active = false;
+            screen.frame();
+            std::filesystem::rename(from, to);
+            screen.window.active = true;
+        };
+        if (user_seeks) {
+            std::filesystem::rename(film, elsewhere);
+            screen.player.route_command(transport::Seek{seconds(50)});
+        } else {
+            leave_the_window_to_rename(film, elsewhere);
+        }
+        screen.until([&] { return screen.shows(i18n::tr_args("Player.Missing", {film.native()})); });
+        auto const position = position_of(screen);
+        leave_the_window_to_rename(elsewhere, film);
+        screen.until([&] { return screen.is_loaded(); });
+        EXPECT_EQ(position_of(screen), position);
+        EXPECT_EQ(screen.player.loaded()->playback.controller().shown()->pts, position);
+    }
 }
 
 TEST(PlayerView, OpensAVideoWhereItWasLeftOnceFfmpegIsThere) {
