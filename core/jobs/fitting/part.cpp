@@ -1,5 +1,6 @@
 #include "core/base/extensions.h"
 #include "core/ffmpeg/clock.h"
+#include "core/ffmpeg/retiming.h"
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
@@ -70,12 +71,17 @@ void begin_at_once(Command& command, Film const& film) {
         if (!reading::holds_graph(option)) continue;
         auto const steps = flow::follow(*option.value, command.lengths(film)).steps;
         auto const in_place = has_part ? std::set<std::size_t>() : laid_in_place(steps);
-        bool is_moved = false; // by what stands behind, in the same chain
+        bool is_moved = false;      // by what stands behind, in the same chain
+        std::set<flow::Kind> moved; // anywhere behind
         std::size_t end = 0;
         for (auto at = steps.size(); at-- > 0;) { // so that the places before stay right
             auto const& filter = steps[at].filter;
-            if (filter.ends_chain) {
+            auto const kind = flow::kind_of(filter);
+            if (filter.ends_chain || !filter.output_labels.empty()) {
                 is_moved = false;
+                end = filter.end;
+            } else if (steps[at + 1].filter.name.ends_with("split")) { // which has several ends
+                is_moved = moved.contains(kind);
                 end = filter.end;
             }
             bool const is_trim = (filter.name == "trim" || filter.name == "atrim") && !in_place.contains(at);
@@ -84,8 +90,10 @@ void begin_at_once(Command& command, Film const& film) {
                                                                 : ",asetpts=PTS-STARTPTS");
             if (filter.name == "loop" && !is_moved)
                 option.value->insert(filter.end, ",setpts=N/FRAME_RATE/TB");
-            is_moved |=
-                is_trim || filter.name == "loop" || filter.name == "setpts" || filter.name == "asetpts";
+            auto const retiming = ffmpeg::retiming_of(filter); // behind "setpts=PTS/2" it still begins later
+            is_moved |= is_trim || filter.name == "loop" || !retiming || retiming->counts_anew ||
+                        retiming->shift != 0;
+            if (is_moved) moved.insert(kind);
         }
     }
 }

@@ -128,6 +128,16 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
         {"-vf trim=start=2:end=6,fade=t=out:st=5 -af atrim=start=2:end=6", "cut.mp4",
          "-i film.mp4 -vf trim=start=2:end=6,fade=t=out:st=5,setpts=PTS-STARTPTS "
          "-af atrim=start=2:end=6,asetpts=PTS-STARTPTS"},
+        {"-vf trim=start=2:end=5,fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse", "part.gif",
+         "-i film.mp4 -vf "
+         "trim=start=2:end=5,fps=10,setpts=PTS-STARTPTS,split[a][b];[a]palettegen[p];[b][p]paletteuse"},
+        // Unless what comes out of it is set back later: until then its filters go by the film's times.
+        {"-lavfi "
+         "[0:v]trim=start=2:end=5,split[a][b];[b]negate[c];[a][c]overlay=enable=gt(t\\,3),setpts=PTS-"
+         "STARTPTS",
+         "part.mp4"},
+        {"-vf trim=start=2:end=6,setpts=PTS/2 -an", "cut.mp4",
+         "-i film.mp4 -vf trim=start=2:end=6,setpts=PTS/2,setpts=PTS-STARTPTS -an"},
         // What lies on the picture comes when it is meant to.
         {"-lavfi [0:v]trim=start=2:end=5[a];[a]negate[b];[0:v][b]overlay=eof_action=pass", "out.mp4"},
         {"-lavfi [0:v]trim=start=2:end=5[a];[0:v]trim=start=2:end=5,scale=99:-2[b];[a][b]overlay", "out.mp4",
