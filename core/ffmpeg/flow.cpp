@@ -1,5 +1,6 @@
 #include "core/ffmpeg/flow.h"
 
+#include "core/base/extensions.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/ffmpeg/reading.h"
@@ -8,7 +9,6 @@
 #include <algorithm>
 #include <map>
 #include <ranges>
-#include <set>
 
 namespace aiselkwin_core::ffmpeg::flow {
 
@@ -35,11 +35,6 @@ std::optional<reading::Map> input_of(std::string_view label) {
     if (label == "in") return reading::Map{};
     auto const first = label.substr(0, label.find(':'));
     return numbers::parse<std::uint32_t>(first) ? reading::read_map(label) : std::nullopt;
-}
-
-Kind kind_of_input(reading::Map const& input, FilterNode const& reader) {
-    if (input.type.empty()) return kind_of(reader);
-    return input.type == "a" ? Kind::Sound : Kind::Picture;
 }
 
 Stream trimmed(Stream stream, FilterNode const& trim) {
@@ -78,17 +73,25 @@ std::string common(Streams const& streams, std::string Stream::*part) {
     return differ ? "" : streams.front().*part;
 }
 
+constexpr std::size_t most = 100; // of anything that a filter counts
+
 std::size_t count_of(FilterNode const& filter, std::string_view name, std::size_t place, std::size_t usual) {
-    return numbers::parse<std::size_t>(value_of(filter, name, {}, place)).value_or(usual);
+    return std::min(numbers::parse<std::size_t>(value_of(filter, name, {}, place)).value_or(usual), most);
 }
 
-// How many streams it takes; nobody names more than this.
 std::size_t count_of_inputs(FilterNode const& filter) {
-    constexpr std::size_t most = 100;
     std::size_t count = is_one_of(filter.name, {"overlay", "xfade", "acrossfade", "paletteuse"}) ? 2 : 1;
     if (filter.name == "amix" || filter.name == "amerge") count = count_of(filter, "inputs", 0, 2);
-    if (filter.name == "concat") count = count_of(filter, "n", 0, 2);
+    if (filter.name == "concat")
+        count = count_of(filter, "n", 0, 2) * (count_of(filter, "v", 1, 1) + count_of(filter, "a", 2, 0));
     return std::clamp<std::size_t>(count, 1, most);
+}
+
+// Of the stream that it takes there: "concat=a=1" a picture, its sound, and the same once more.
+Kind kind_taken(FilterNode const& filter, std::size_t at) {
+    auto const pictures = count_of(filter, "v", 1, 1), each = pictures + count_of(filter, "a", 2, 0);
+    if (filter.name != "concat" || each == 0) return kind_of(filter);
+    return at % each < pictures ? Kind::Picture : Kind::Sound;
 }
 
 Streams joined(Streams const& streams, FilterNode const& concat) {
@@ -176,7 +179,7 @@ Streams passed_on(Streams streams, FilterNode const& filter) {
             stream.from = lasting->from;
             stream.end = lasting->end;
         }
-        streams = {stream};
+        streams.assign(name.ends_with("split") ? count_of(filter, "outputs", 0, 2) : 1, stream);
     }
     for (auto& made : streams)
         if (has_no_end)
@@ -214,70 +217,88 @@ std::vector<std::size_t> way_of(Stream const& stream, std::span<Step const> step
     return way;
 }
 
-Flow follow(std::string_view text, std::span<Length const> inputs) {
+std::set<Kind> kinds_in(std::string_view source) {
+    using enum media::MediaKind;
+    auto const file = media::extensions::kind_of_extension(source);
+    if (!file) return {kind_of(graph::parse_filtergraph(source).front())};
+    std::set<Kind> kinds;
+    if (file == Video || file == Image) kinds.insert(Kind::Picture);
+    if (file == Video || file == Audio) kinds.insert(Kind::Sound);
+    return kinds;
+}
+
+Flow follow(std::string_view text, std::span<Input const> inputs) {
     auto const graph = graph::parse_filtergraph(text);
     std::set<std::string, std::less<>> read;
     for (auto const& filter : graph)
         read.insert(filter.input_labels.begin(), filter.input_labels.end());
-    auto const length_of = [&](std::uint32_t input) {
-        return input < inputs.size() ? inputs[input] : std::nullopt;
-    };
 
+    Flow flow;
     std::map<std::string, Stream, std::less<>> made; // by their labels
     std::size_t too_early = 0;                       // labels that are read before they are written
-    auto const stream_of = [&](std::string const& label, FilterNode const& reader) {
+    auto const stream_from = [&](std::size_t input, Kind kind) {
+        auto const number = std::to_string(input);
+        return Stream{.kind = kind,
+                      .from = number,
+                      .end = input < inputs.size() ? inputs[input].length : std::nullopt,
+                      .rate = number};
+    };
+    auto const stream_of = [&](std::string const& label, Kind kind) {
         if (auto const known = made.find(label); known != made.end()) return known->second;
         auto const input = input_of(label);
         if (!input) {
             ++too_early;
-            return Stream{.kind = kind_of(reader), .from = "", .rate = ""};
+            return Stream{.kind = kind, .from = "", .rate = ""};
         }
-        auto const number = std::to_string(input->input);
-        return Stream{.kind = kind_of_input(*input, reader),
-                      .from = number,
-                      .end = input->type == "s" ? std::nullopt
-                                                : length_of(input->input), // the last may stand for long
-                      .rate = number};
+        if (!input->type.empty()) kind = input->type == "a" ? Kind::Sound : Kind::Picture;
+        auto stream = stream_from(input->input, kind);
+        if (input->type == "s")
+            stream.end.reset(); // the last may stand for long
+        else
+            flow.taken.emplace(input->input, kind);
+        return stream;
+    };
+    auto const next_stream = [&](Kind kind) {
+        std::size_t input = 0;
+        while ((input < inputs.size() && !inputs[input].kinds.contains(kind)) ||
+               flow.taken.contains({input, kind}))
+            ++input;
+        flow.taken.emplace(input, kind);
+        return stream_from(input, kind);
     };
     auto const walk = [&] {
-        Flow flow;
-        Streams streams;
+        flow = {};
+        Streams carried; // by the chain
         for (auto const& filter : graph) {
-            if (filter.begins_chain) {
-                streams.clear();
-                for (auto const& label : filter.input_labels)
-                    streams.push_back(stream_of(label, filter));
-                // Without labels it takes one input after the other.
-                for (std::uint32_t input = 0; filter.input_labels.empty() && input < count_of_inputs(filter);
-                     ++input)
-                    streams.push_back({.kind = kind_of(filter),
-                                       .from = std::to_string(input),
-                                       .end = length_of(input),
-                                       .rate = std::to_string(input)});
-            }
-            flow.steps.push_back({filter, streams});
-            streams = passed_on(std::move(streams), filter);
-            if (streams.empty()) streams.push_back({.from = "", .rate = ""}); // "concat=v=0:a=0"
-            for (auto& stream : streams)
+            Streams gets;
+            for (auto const& label : filter.input_labels)
+                gets.push_back(stream_of(label, kind_taken(filter, gets.size())));
+            std::ranges::move(carried, std::back_inserter(gets));
+            while (gets.size() < count_of_inputs(filter))
+                gets.push_back(next_stream(kind_taken(filter, gets.size())));
+            flow.steps.push_back({filter, gets});
+            auto gives = passed_on(std::move(gets), filter);
+            if (gives.empty()) gives.push_back({.from = "", .rate = ""}); // "concat=v=0:a=0"
+            for (auto& stream : gives)
                 stream.made_in = flow.steps.size() - 1;
-            if (!filter.ends_chain) continue;
-            for (std::size_t at = 0; at < std::max(streams.size(), filter.output_labels.size()); ++at) {
-                auto const& stream =
-                    streams[std::min(at, streams.size() - 1)]; // "split" gives the same to all
-                auto const label =
-                    at < filter.output_labels.size() ? filter.output_labels[at] : std::string();
+            auto const& labels = filter.output_labels;
+            auto const leaving = filter.ends_chain ? std::max(gives.size(), labels.size()) : labels.size();
+            for (std::size_t at = 0; at < leaving; ++at) {
+                auto const& stream = gives[std::min(at, gives.size() - 1)];
+                auto const label = at < labels.size() ? labels[at] : std::string();
                 if (read.contains(label))
                     made.insert_or_assign(label, stream);
                 else
                     flow.outlets.push_back({stream, label == "out" ? "" : label});
             }
+            auto const rest = gives | std::views::drop(leaving);
+            carried.assign(rest.begin(), rest.end());
         }
-        return flow;
     };
     constexpr std::size_t deepest = 20;
-    auto flow = walk();
+    walk();
     for (auto left = std::min(too_early, deepest); left > 0; --left)
-        flow = walk();
+        walk();
     return flow;
 }
 

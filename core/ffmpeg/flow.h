@@ -10,9 +10,11 @@
 #include <cstdint>
 #include <limits>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace aiselkwin_core::ffmpeg::flow {
@@ -26,6 +28,13 @@ inline Length length_of(std::optional<Duration> time) {
     return time ? Length(time->seconds()) : std::nullopt;
 }
 constexpr double never = std::numeric_limits<double>::infinity();
+
+struct Input {
+    Length length{};
+    std::set<Kind> kinds{Kind::Picture, Kind::Sound};
+};
+// Of a file's name, or the text of a generator: whether an added film has a sound nobody knows.
+std::set<Kind> kinds_in(std::string_view source);
 
 struct Stream {
     Kind kind = Kind::Picture;
@@ -57,10 +66,12 @@ struct Outlet {
 struct Flow {
     std::vector<Step> steps; // as the filters are written
     std::vector<Outlet> outlets;
+    std::set<std::pair<std::size_t, Kind>> taken; // of the inputs, by their numbers
 };
 // The steps that a stream came through, the last one first. Where one took several streams, it goes on with the first.
 std::vector<std::size_t> way_of(Stream const& stream, std::span<Step const> steps);
-// `inputs`: how long they are, the film first. Of those that are left out nobody knows.
-Flow follow(std::string_view graph, std::span<Length const> inputs = {});
+// What a filter gets neither by labels nor from its chain, ffmpeg takes from the first input with such a stream that no
+// filter has taken yet. `inputs`: the film first. Those that are left out have whatever is asked of them.
+Flow follow(std::string_view graph, std::span<Input const> inputs = {});
 
 } // namespace aiselkwin_core::ffmpeg::flow

@@ -137,11 +137,11 @@ std::optional<std::string_view> take_label(std::string_view& text) {
 }
 
 // Labels, a name, arguments behind an '=', and labels again.
-FilterNode read_filter(std::string_view piece, std::size_t offset, bool begins_chain) {
+FilterNode read_filter(std::string_view piece, std::size_t offset) {
     FilterNode node;
     auto rest = without_leading_blanks(piece);
     while (auto const label = take_label(rest))
-        if (begins_chain) node.input_labels.emplace_back(*label);
+        node.input_labels.emplace_back(*label);
     node.start = offset + piece.size() - rest.size();
     auto const ends = plain_positions(rest, "=[");
     auto const name_end = ends.empty() ? rest.size() : ends.front();
@@ -182,9 +182,7 @@ FilterGraph parse_filtergraph(std::string_view text) {
     FilterGraph graph;
     std::size_t start = 0;
     for (auto const end : ends) {
-        bool const begins_chain = start == 0 || text[start - 1] == ';';
-        graph.push_back(read_filter(text.substr(start, end - start), start, begins_chain));
-        graph.back().begins_chain = begins_chain;
+        graph.push_back(read_filter(text.substr(start, end - start), start));
         graph.back().ends_chain = end == text.size() || text[end] == ';';
         start = end + 1;
     }

@@ -21,12 +21,11 @@ struct FilterParam {
 
 struct FilterNode {
     std::string name;
-    std::string raw_name;                  // as written: differs when it holds a quote or an escape
-    std::vector<FilterParam> params;       // empty when `hides_colon`
-    std::vector<std::string> input_labels; // only of a filter that begins a chain
-    std::vector<std::string> output_labels;
+    std::string raw_name;            // as written: differs when it holds a quote or an escape
+    std::vector<FilterParam> params; // empty when `hides_colon`
+    std::vector<std::string> input_labels, output_labels;
     std::size_t start = 0, end = 0; // the stretch of the graph's text between its labels
-    bool begins_chain = false, ends_chain = false;
+    bool ends_chain = false;
     // The ':' that separate the parameters for ffmpeg are not the plain ':' that a reader of the text sees.
     bool hides_colon = false;
 };

@@ -115,7 +115,7 @@ Stretch stretch(gate::PreparedCommand const& command) {
         .part(stretch(gate::pair_output_options(command.output_options)));
 }
 
-std::vector<flow::Stream> made_streams(Options options, std::span<flow::Length const> inputs) {
+std::vector<flow::Stream> made_streams(Options options, std::span<flow::Input const> inputs) {
     std::vector<flow::Stream> streams;
     auto const add = [&](flow::Stream stream) {
         auto const place = stream.kind == flow::Kind::Picture
@@ -129,11 +129,11 @@ std::vector<flow::Stream> made_streams(Options options, std::span<flow::Length c
             if (outlet.label.empty() || is_mapped(options, outlet.label)) add(std::move(outlet.stream));
     }
     auto const add_plain = [&](flow::Kind kind, std::uint32_t input) {
-        flow::Length const length[] = {input < inputs.size() ? inputs[input] : std::nullopt};
-        flow::Stream stream{.kind = kind, .end = length[0]};
+        flow::Input const own[] = {{input < inputs.size() ? inputs[input].length : std::nullopt}};
+        flow::Stream stream{.kind = kind, .end = own[0].length};
         for (auto const& option : options)
             if (holds_filters_of(kind, option)) // which gives one, unless it is wrong
-                for (auto const& outlet : flow::follow(*option.value, length).outlets)
+                for (auto const& outlet : flow::follow(*option.value, own).outlets)
                     stream = outlet.stream;
         stream.from = std::to_string(input);
         stream.made_in.reset();
@@ -152,9 +152,9 @@ std::vector<flow::Stream> made_streams(Options options, std::span<flow::Length c
     return streams;
 }
 
-std::vector<flow::Length> lengths(gate::PreparedCommand const& command, std::optional<Duration> video) {
-    std::vector lengths{
-        flow::length_of(stretch(gate::pair_output_options(command.input_options)).within(video))};
+std::vector<flow::Input> known_inputs(gate::PreparedCommand const& command, std::optional<Duration> video) {
+    std::vector<flow::Input> inputs{
+        {flow::length_of(stretch(gate::pair_output_options(command.input_options)).within(video))}};
     for (auto const& input : command.extra_inputs) {
         auto const* const file = std::get_if<gate::InputFile>(&input.source);
         auto const options = gate::pair_output_options(input.options);
@@ -162,22 +162,25 @@ std::vector<flow::Length> lengths(gate::PreparedCommand const& command, std::opt
         bool const is_cut = std::ranges::all_of(options, [](gate::WrittenOption const& option) {
             return option.name == "-ss" || option.name == "-t" || option.name == "-to";
         });
+        flow::Length length;
         if (gate::endless_source(input))
-            lengths.emplace_back(flow::never);
+            length = flow::never;
         else if (file && file->still_picture && options.empty())
-            lengths.emplace_back(0);
+            length = 0;
         else if (file && file->path == command.input && is_cut)
-            lengths.push_back(flow::length_of(part.within(video)));
-        else // a file may be shorter than its "-t"
-            lengths.push_back(file && !input.loop_option ? std::nullopt : flow::length_of(part.length));
+            length = flow::length_of(part.within(video));
+        else if (!file || input.loop_option) // another file may be shorter than its "-t"
+            length = flow::length_of(part.length);
+        inputs.push_back({length, flow::kinds_in(file ? file->path.native()
+                                                      : std::get<gate::Generator>(input.source).text)});
     }
-    return lengths;
+    return inputs;
 }
 
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video) {
     auto const options = gate::pair_output_options(command.output_options);
     auto const read = stretch(gate::pair_output_options(command.input_options)), made = stretch(options);
-    auto const streams = made_streams(options, lengths(command, video));
+    auto const streams = made_streams(options, known_inputs(command, video));
     auto length = read.part(made).within(video);
     auto const first = std::ranges::find(streams, false, &flow::Stream::goes_on); // which ends the others
     if (first != streams.end() && (first->end || first->from != "0"))
@@ -199,7 +202,7 @@ std::optional<Duration> certain_length(gate::PreparedCommand const& command, Dur
     };
     bool const is_ended = is_one_of({"-t", "-to", "-shortest"});
     std::optional<double> end;
-    for (auto const& stream : made_streams(options, lengths(command, video))) {
+    for (auto const& stream : made_streams(options, known_inputs(command, video))) {
         if (is_ended && (stream.goes_on() || (!stream.end && stream.from != "0")))
             continue; // a narration may be longer than the film
         if (!stream.end || std::abs(*stream.end - end.value_or(*stream.end)) > unnoticed) return std::nullopt;

@@ -48,9 +48,10 @@ Stretch stretch(Options options);
 Stretch stretch(gate::PreparedCommand const& command);
 // What a command makes, its pictures first. Only what comes out of a "-filter_complex" has its `made_in`. `inputs`: as
 // flow::follow takes them.
-std::vector<flow::Stream> made_streams(Options output_options, std::span<flow::Length const> inputs = {});
-// How long the inputs are, the video first, as far as that is known.
-std::vector<flow::Length> lengths(gate::PreparedCommand const& command, std::optional<Duration> video = {});
+std::vector<flow::Stream> made_streams(Options output_options, std::span<flow::Input const> inputs = {});
+// The video first, which is that long.
+std::vector<flow::Input> known_inputs(gate::PreparedCommand const& command,
+                                      std::optional<Duration> video = {});
 // Of a video that long, or of one whose length nobody knows. None also where another film is joined.
 std::optional<Duration> output_length(gate::PreparedCommand const& command, std::optional<Duration> video);
 // None also where the streams end apart, or in a way that only ffmpeg knows.

@@ -31,18 +31,18 @@ double size_of_sound(probe::MediaInfo const& film) {
 std::optional<std::string> reversal_refusal(gate::PreparedCommand const& command,
                                             probe::MediaInfo const& film, std::uint64_t memory) {
     // "-t" and "-to" end the output only behind the reversal.
-    auto const lengths = reading::lengths(command, film.duration);
-    auto const whole = lengths.front().value_or(0);
+    auto const known = reading::known_inputs(command, film.duration);
+    auto const whole = known.front().length.value_or(0);
     auto const options = gate::pair_output_options(command.output_options);
     double needed = 0, each_second = 0;
     bool repeats = false;
     for (auto const& option : options) {
         if (!reading::holds_graph(option)) continue;
-        auto inputs = lengths;
+        auto inputs = known;
         for (auto const& stream : reading::made_streams(options)) { // "-map 1:v -vf reverse"
             auto const input = numbers::parse<std::size_t>(stream.from);
-            if (reading::holds_filters_of(stream.kind, option) && input && *input < lengths.size())
-                inputs.front() = std::max(inputs.front(), lengths[*input]);
+            if (reading::holds_filters_of(stream.kind, option) && input && *input < known.size())
+                inputs.front().length = std::max(inputs.front().length, known[*input].length);
         }
         for (auto const& [filter, gets] : flow::follow(*option.value, inputs).steps) {
             bool const is_loop = filter.name == "loop";

@@ -1,5 +1,6 @@
 #include "core/ffmpeg/rewiring.h"
 
+#include "core/base/numbers.h"
 #include "core/ffmpeg/reading.h"
 
 #include <algorithm>
@@ -10,6 +11,7 @@ namespace aiselkwin_core::ffmpeg::rewiring {
 
 namespace {
 
+using flow::Input;
 using flow::Kind;
 using flow::Length;
 using flow::Step;
@@ -17,7 +19,7 @@ using flow::Stream;
 using graph::value_of;
 
 // Whoever changes the text goes through them backwards, so that the places before stay right.
-std::vector<Step> steps_of(std::string_view text, std::span<Length const> inputs = {}) {
+std::vector<Step> steps_of(std::string_view text, std::span<Input const> inputs = {}) {
     return flow::follow(text, inputs).steps;
 }
 
@@ -50,7 +52,7 @@ public:
             labels += fmt::format("[{}]", label);
         }
         if (!any) return;
-        auto const begin = text.rfind(';', filter.start) + 1; // also where there is none
+        auto const begin = text.find_last_of(";,", filter.start) + 1; // also where there is none
         text.replace(begin, filter.start - begin, labels);
     }
     // "[b]fps=25[faded0];", which has to stand in front of the graph.
@@ -63,16 +65,35 @@ private:
 
 } // namespace
 
-std::string with_inputs_named(std::string text, Kind kind, std::span<std::uint32_t const> inputs) {
-    auto const steps = steps_of(text);
-    for (auto const& [filter, gets] : steps | std::views::reverse) {
-        if (!filter.begins_chain || !filter.input_labels.empty() || gets.front().kind != kind ||
-            gets.size() < 2 || gets.size() > inputs.size() || filter.name == "concat")
-            continue;
-        std::string labels;
-        for (auto const input : inputs.first(gets.size()))
-            labels += fmt::format("[{}:{}]", input, kind == Kind::Sound ? 'a' : 'v');
-        text.insert(filter.start, labels);
+std::string with_inputs_named(std::string text, std::span<Input const> inputs) {
+    auto const flow = flow::follow(text, inputs);
+    // An added film may have no sound, and ffmpeg then takes what is left.
+    auto const is_certain = [&](Stream const& stream) {
+        auto const own = numbers::parse<std::size_t>(stream.from).value_or(inputs.size());
+        bool may_lack = false, is_left = false;
+        for (std::size_t at = 1; at < inputs.size() && stream.kind == Kind::Sound; ++at) {
+            if (!inputs[at].kinds.contains(Kind::Sound)) continue;
+            may_lack |= at <= own && inputs[at].kinds.contains(Kind::Picture);
+            is_left |= !flow.taken.contains({at, Kind::Sound});
+        }
+        return own < inputs.size() && !(may_lack && is_left);
+    };
+    std::size_t number = 0;
+    for (auto const& [filter, gets] : flow.steps | std::views::reverse) {
+        auto const unnamed = std::span(gets).subspan(filter.input_labels.size());
+        auto const first = std::ranges::find_if( // behind its chain's
+            unnamed, [](Stream const& stream) { return !stream.made_in; });
+        bool const is_in_chain = gets.size() == 1 && gets.front().made_in;
+        // What lies on a later part comes at the film's times, which count until its chain ends.
+        bool const is_on_later = filter.name == "overlay" && gets.front().begin > 0;
+        if (is_in_chain || is_on_later) continue;
+        std::string carried, taken;
+        for (auto count = first - unnamed.begin(); count > 0; --count)
+            carried += fmt::format("[{}]", new_label("chain", number, text));
+        for (auto const& stream : std::span(first, std::find_if_not(first, unnamed.end(), is_certain)))
+            taken += fmt::format("[{}:{}]", stream.from, stream.kind == Kind::Sound ? 'a' : 'v');
+        text.insert(filter.start, carried + taken);
+        if (!carried.empty()) text.replace(text.rfind(',', filter.start), 1, carried + ";");
     }
     return text;
 }
@@ -82,7 +103,7 @@ std::string with_first(std::string text, Kind kind, std::string_view filters, st
     Readers readers(kind == Kind::Sound ? "sound" : "film");
     auto const steps = steps_of(text);
     for (auto const& [filter, gets] : steps | std::views::reverse) {
-        if (!filter.begins_chain || std::string_view(text).substr(filter.start).starts_with(filters))
+        if (std::string_view(text).substr(filter.start).starts_with(filters))
             continue; // or a command is fitted once more
         auto const& labels = filter.input_labels;
         auto const is_wanted = [&](std::size_t at) {
@@ -91,7 +112,7 @@ std::string with_first(std::string text, Kind kind, std::string_view filters, st
             bool const is_subtitle = at < labels.size() && labels[at].contains(":s");
             return !stream.made_in && stream.from == number && stream.kind == kind && !is_subtitle;
         };
-        if (labels.size() < 2 && is_wanted(0))
+        if (gets.size() < 2 && is_wanted(0))
             text.insert(filter.start, fmt::format("{},", filters));
         else
             readers.add(text, filter,
@@ -117,7 +138,7 @@ std::string with_form_of_mixes(std::string text, std::string_view filters) {
     return readers.in_front_of(text);
 }
 
-std::string with_mixes_whole(std::string text, std::span<Length const> inputs) {
+std::string with_mixes_whole(std::string text, std::span<Input const> inputs) {
     constexpr std::string_view trace = "apad=pad_dur=0.001";
     if (text.contains(trace)) return text; // a command is fitted once more
     Readers readers("whole");
@@ -135,7 +156,7 @@ std::string with_mixes_whole(std::string text, std::span<Length const> inputs) {
     return readers.in_front_of(text);
 }
 
-std::string with_fades_ready(std::string text, std::string_view usual_rate, std::span<Length const> inputs) {
+std::string with_fades_ready(std::string text, std::string_view usual_rate, std::span<Input const> inputs) {
     Readers readers("faded");
     auto const steps = steps_of(text, inputs);
     for (auto const& [filter, gets] : steps | std::views::reverse) {

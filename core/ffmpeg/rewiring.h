@@ -13,9 +13,10 @@
 
 namespace aiselkwin_core::ffmpeg::rewiring {
 
-// "amix" takes its streams without naming them, and nothing could be put before it: "[0:a][1:a]amix". `inputs`: those that
-// have such streams. Where it wants more of them, it stays as it is.
-std::string with_inputs_named(std::string graph, flow::Kind kind, std::span<std::uint32_t const> inputs);
+// Writes down what ffmpeg connects by itself, so that something can be put before it: "amix" becomes "[0:a][1:a]amix", and
+// "[0:a]volume=2,amix" becomes "[0:a]volume=2[chain0];[chain0][1:a]amix". Nor does a film's second sound then take the
+// place of the song.
+std::string with_inputs_named(std::string graph, std::span<flow::Input const> inputs);
 
 // Wherever an input's pictures or its sound enter the graph: "[0:v]scale=640:-2" becomes "[0:v]yadif,scale=640:-2", and
 // "[0:v][1:v]overlay" becomes "[0:v]yadif[film0];[film0][1:v]overlay".
@@ -27,12 +28,12 @@ std::string with_form_of_mixes(std::string graph, std::string_view filters);
 
 // When the first sound ends, "amix" drops what it still holds of a song. So a trace of silence follows: behind that the
 // end comes only once "amix" asks for more.
-std::string with_mixes_whole(std::string graph, std::span<flow::Length const> inputs);
+std::string with_mixes_whole(std::string graph, std::span<flow::Input const> inputs);
 
 // A fade from one film into another needs both at the same rate, and the first one's last picture until it is over. One
 // that would begin later than that comes in time.
 std::string with_fades_ready(std::string graph, std::string_view usual_rate,
-                             std::span<flow::Length const> inputs);
+                             std::span<flow::Input const> inputs);
 
 // Behind each picture that leaves the graph at another rate than the chosen one, or, where nobody has chosen one, than
 // ffmpeg believes: "setpts=PTS/2[v]" becomes "setpts=PTS/2,fps=25[v]", and "concat=a=1[v][a]" becomes

@@ -1,6 +1,5 @@
 #include "core/ffmpeg/gate/endless.h"
 
-#include "core/base/extensions.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/reading.h"
 
@@ -15,13 +14,6 @@ using Options = std::span<WrittenOption const>;
 
 bool has(Options options, std::string_view name) {
     return std::ranges::find(options, name, &WrittenOption::name) != options.end();
-}
-
-bool holds(ExtraInput const& input, flow::Kind kind) {
-    if (auto const* const generator = std::get_if<Generator>(&input.source))
-        return flow::kind_of(graph::parse_filtergraph(generator->text).front()) == kind;
-    auto const file = media::extensions::kind_of_extension(std::get<InputFile>(input.source).path);
-    return file != (kind == flow::Kind::Sound ? media::MediaKind::Image : media::MediaKind::Audio);
 }
 
 // "-frames:v 1" ends what goes on with pictures. "-frames:a" ends only sounds: if a picture lasts longer than they do,
@@ -55,22 +47,21 @@ std::optional<std::string> endless_part(PreparedCommand const& command) {
     auto const end = reading::last_value(options, "-t");
     if (is_positive_time((end ? end : reading::last_value(options, "-to")).value_or(""))) return std::nullopt;
 
-    auto const& inputs = command.extra_inputs;
-    auto const lengths = reading::lengths(command);
     std::optional<std::string> name;
-    for (auto const& input : inputs)
+    for (auto const& input : command.extra_inputs)
         if (!name) name = endless_source(input);
     for (auto const& option : options)
         if (reading::holds_graph(option) && !name)
             for (auto const& filter : graph::parse_filtergraph(*option.value))
                 if (flow::repeats_for_ever(filter)) name = filter.name;
 
-    auto streams = reading::made_streams(options, lengths);
+    auto const inputs = reading::known_inputs(command);
+    auto streams = reading::made_streams(options, inputs);
     // Where nobody chooses, ffmpeg takes the best stream of each kind, from whichever input has it.
     if (!has(options, "-map"))
-        for (std::size_t at = 0; at < inputs.size(); ++at)
+        for (auto const& input : inputs)
             for (auto& stream : streams)
-                if (lengths[at + 1] == flow::never && !stream.made_in && holds(inputs[at], stream.kind))
+                if (input.length == flow::never && !stream.made_in && input.kinds.contains(stream.kind))
                     stream.end = flow::never;
 
     auto const is_any = [&](bool of_graph, bool goes_on) {

@@ -19,7 +19,9 @@ namespace {
 
 namespace gate = ffmpeg::gate;
 namespace reading = ffmpeg::reading;
+using ffmpeg::flow::Input;
 using ffmpeg::flow::Kind;
+using ffmpeg::flow::Length;
 using ffmpeg::graph::FilterNode;
 using media::timecode::format_hms_millis;
 
@@ -70,29 +72,20 @@ std::optional<Duration> Command::read_of(ffmpeg::probe::MediaInfo const& film) c
     return read.within(film.duration.is_zero() ? std::nullopt : std::optional(film.duration));
 }
 
-std::vector<ffmpeg::flow::Length> Command::lengths(ffmpeg::probe::MediaInfo const& film) const {
-    std::vector lengths{ffmpeg::flow::length_of(read_of(film))};
+std::vector<Input> Command::known_inputs(ffmpeg::probe::MediaInfo const& film) const {
+    Input own{ffmpeg::flow::length_of(read_of(film))};
+    bool const is_seen = film.video_codec || film.has_cover, is_heard = !film.audio_tracks.empty();
+    if (is_seen && !is_heard) own.kinds.erase(Kind::Sound);
+    if (is_heard && !is_seen) own.kinds.erase(Kind::Picture);
+    std::vector known{std::move(own)};
     for (std::size_t at = 0; at + 1 < inputs.size(); ++at) {
         if (inputs[at] != "-i") continue;
-        bool const is_still = gate::is_image_extension(inputs[at + 1]);
+        auto const& source = inputs[at + 1];
         bool const has_options = at == 1 || (at > 1 && inputs[at - 2] != "-i"); // "-loop", "-framerate"
-        lengths.push_back(is_still && !has_options ? ffmpeg::flow::Length(0) : std::nullopt);
+        bool const is_still = gate::is_image_extension(source) && !has_options;
+        known.push_back({is_still ? Length(0) : std::nullopt, ffmpeg::flow::kinds_in(source)});
     }
-    return lengths;
-}
-
-std::vector<std::uint32_t> Command::inputs_with(Kind kind, ffmpeg::probe::MediaInfo const& film) const {
-    auto const other = kind == Kind::Sound ? media::MediaKind::Audio : media::MediaKind::Image;
-    std::vector<std::uint32_t> holding;
-    for (std::uint32_t at = 1, number = 0; at < inputs.size(); ++at) {
-        if (inputs[at - 1] != "-i") continue;
-        ++number;
-        auto const file = media::extensions::kind_of_extension(inputs[at]);
-        if (file == media::MediaKind::Video || file == other) holding.push_back(number);
-    }
-    bool const is_silent = kind == Kind::Sound && film.video_codec && film.audio_tracks.empty();
-    holding.insert(is_silent ? holding.end() : holding.begin(), 0);
-    return holding;
+    return known;
 }
 
 bool Command::adds_any(std::initializer_list<media::MediaKind> kinds) const {

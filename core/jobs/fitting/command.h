@@ -33,11 +33,8 @@ struct Command {
 
     [[nodiscard]] std::optional<Duration>
     read_of(ffmpeg::probe::MediaInfo const& film) const; // none: unknown
-    // How long its inputs are, as far as that is known, the film first.
-    [[nodiscard]] std::vector<ffmpeg::flow::Length> lengths(ffmpeg::probe::MediaInfo const& film) const;
-    // Their numbers: the film first, unless it has none.
-    [[nodiscard]] std::vector<std::uint32_t> inputs_with(ffmpeg::flow::Kind kind,
-                                                         ffmpeg::probe::MediaInfo const& film) const;
+    // The film first.
+    [[nodiscard]] std::vector<ffmpeg::flow::Input> known_inputs(ffmpeg::probe::MediaInfo const& film) const;
     [[nodiscard]] bool adds_any(std::initializer_list<media::MediaKind> kinds) const;
     [[nodiscard]] bool makes_film() const; // by its name, and neither a sound nor a picture
     [[nodiscard]] bool copies_picture() const;

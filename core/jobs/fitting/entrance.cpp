@@ -53,11 +53,12 @@ std::optional<Duration> end_in_filters(Command const& command, Film const& film,
 } // namespace
 
 void name_inputs(Command& command, Film const& film) {
-    for (auto const kind : {Kind::Picture, Kind::Sound})
-        for (auto& option : command.options)
-            if (reading::holds_complex_graph(option))
-                option.value =
-                    ffmpeg::rewiring::with_inputs_named(*option.value, kind, command.inputs_with(kind, film));
+    // Of several graphs each takes what those before it have left.
+    if (std::ranges::count_if(command.options, reading::holds_complex_graph) > 1) return;
+    auto const inputs = command.known_inputs(film);
+    for (auto& option : command.options)
+        if (reading::holds_complex_graph(option))
+            option.value = ffmpeg::rewiring::with_inputs_named(*option.value, inputs);
 }
 
 void clean_picture(Command& command, Film const& film) {
@@ -119,23 +120,24 @@ void keep_form_of_sound(Command& command, Film const& film) {
 }
 
 void open_for_each_turn(Command& command, Film const& film) {
-    auto const lengths = command.lengths(film);
+    auto const inputs = command.known_inputs(film);
+    auto const length = inputs.front().length;
     auto const is_seen = [](ffmpeg::flow::Stream const& stream) {
         return stream.kind == Kind::Picture && stream.from == "0";
     };
     auto const is_whole = [&](ffmpeg::flow::Stream const& stream) {
-        return is_seen(stream) && stream.begin == 0 && stream.end == lengths.front();
+        return is_seen(stream) && stream.begin == 0 && stream.end == length;
     };
     auto const has_turns = [&](ffmpeg::flow::Step const& step) {
         auto const turns = std::ranges::count_if(step.gets, is_seen);
         // Each opening takes as much memory as a second of the film.
-        bool const is_worth_it = static_cast<double>(turns) <= lengths.front().value_or(ffmpeg::flow::never);
+        bool const is_worth_it = static_cast<double>(turns) <= length.value_or(ffmpeg::flow::never);
         return step.filter.name == "concat" && turns > 1 && is_worth_it &&
                std::ranges::any_of(step.gets, is_whole);
     };
     for (auto& option : command.options) {
         if (!reading::holds_complex_graph(option) ||
-            std::ranges::none_of(ffmpeg::flow::follow(*option.value, lengths).steps, has_turns))
+            std::ranges::none_of(ffmpeg::flow::follow(*option.value, inputs).steps, has_turns))
             continue;
         constexpr std::string_view own = "[0:";
         auto& text = *option.value;

@@ -14,6 +14,7 @@ namespace reading = ffmpeg::reading;
 
 namespace {
 
+using ffmpeg::flow::Input;
 using ffmpeg::flow::Kind;
 using ffmpeg::flow::Length;
 using ffmpeg::flow::Step;
@@ -24,17 +25,17 @@ bool outlasts_film(Step const& step) {
     return filter.name == "overlay" && gets.size() == 2 && gets[0].from == "0" &&
            (!gets[1].end || gets[1].end > gets[0].end);
 }
-bool goes_on_behind_film(Command const& command, std::span<Length const> lengths) {
+bool goes_on_behind_film(Command const& command, std::span<Input const> inputs) {
     return std::ranges::any_of(command.options, [&](auto const& option) {
         return reading::holds_graph(option) &&
-               std::ranges::any_of(ffmpeg::flow::follow(*option.value, lengths).steps, outlasts_film);
+               std::ranges::any_of(ffmpeg::flow::follow(*option.value, inputs).steps, outlasts_film);
     });
 }
 
 // "overlay=9:9:shortest=1" ends a film with what lies on it: under a logo that doesn't loop one picture would be left.
 // Only that is certain where nothing else ends the film there.
-std::string without_ends(std::string text, std::span<Length const> lengths, bool film_has_end) {
-    auto const steps = ffmpeg::flow::follow(text, lengths).steps;
+std::string without_ends(std::string text, std::span<Input const> inputs, bool film_has_end) {
+    auto const steps = ffmpeg::flow::follow(text, inputs).steps;
     for (auto const& [filter, gets] : steps | std::views::reverse) { // so that the places before stay right
         bool const has_still = std::ranges::count(gets, Length(0), &ffmpeg::flow::Stream::end) > 0;
         bool const has_film = std::ranges::any_of(gets, &ffmpeg::flow::Stream::holds_film);
@@ -49,8 +50,8 @@ std::string without_ends(std::string text, std::span<Length const> lengths, bool
 } // namespace
 
 void end_as_asked(Command& command, Film const& film) {
-    auto const lengths = command.lengths(film);
-    auto const streams = reading::made_streams(command.options, lengths);
+    auto const inputs = command.known_inputs(film);
+    auto const streams = reading::made_streams(command.options, inputs);
     // A "-t" beside a part that is joined with something, or that stands or repeats, is the part's own.
     bool const is_joined = command.uses({"concat", "xfade"});
     bool const has_own_end = !streams.empty() && streams.front().from == "0" && !streams.front().end;
@@ -66,11 +67,11 @@ void end_as_asked(Command& command, Film const& film) {
         std::ranges::count(command.options, "-shortest", &ffmpeg::gate::WrittenOption::name) > 0;
     for (auto& option : command.options) {
         if (!reading::holds_graph(option)) continue;
-        auto text = without_ends(*option.value, lengths, ends_with_film && !is_joined);
+        auto text = without_ends(*option.value, inputs, ends_with_film && !is_joined);
         is_cut_off |= text != option.value;
         option.value = std::move(text);
     }
-    if (!ends_with_film || !(command.read.length || is_cut_off || goes_on_behind_film(command, lengths)))
+    if (!ends_with_film || !(command.read.length || is_cut_off || goes_on_behind_film(command, inputs)))
         return;
 
     auto length = Duration::of_seconds(*own->end).value_or(Duration::longest());
@@ -103,12 +104,12 @@ void keep_rate(Command& command, Film const& film) {
         return;
     bool has_own = false;
     auto const rate = ffmpeg::assemble::fps_text(usual);
-    auto const lengths = command.lengths(film);
+    auto const inputs = command.known_inputs(film);
     for (auto& option : command.options) {
         bool const is_own = reading::holds_filters_of(Kind::Picture, option);
         if (!is_own && !reading::holds_complex_graph(option)) continue;
         option.value = ffmpeg::rewiring::with_rate(
-            ffmpeg::rewiring::with_fades_ready(*option.value, rate, lengths), rate, chosen);
+            ffmpeg::rewiring::with_fades_ready(*option.value, rate, inputs), rate, chosen);
         has_own |= is_own;
     }
     if (!chosen.empty() && !has_own) command.add_own_filters(Kind::Picture, "fps=" + chosen);
@@ -116,10 +117,10 @@ void keep_rate(Command& command, Film const& film) {
 }
 
 void mix_to_the_end(Command& command, Film const& film) {
-    auto const lengths = command.lengths(film);
+    auto const inputs = command.known_inputs(film);
     for (auto& option : command.options)
         if (reading::holds_complex_graph(option))
-            option.value = ffmpeg::rewiring::with_mixes_whole(*option.value, lengths);
+            option.value = ffmpeg::rewiring::with_mixes_whole(*option.value, inputs);
 }
 
 } // namespace aiselkwin_core::jobs::fitting

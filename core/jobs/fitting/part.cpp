@@ -69,7 +69,7 @@ void begin_at_once(Command& command, Film const& film) {
     bool const has_part = !command.stretch().start.is_zero(); // whose own clock may be meant
     for (auto& option : command.options) {
         if (!reading::holds_graph(option)) continue;
-        auto const steps = flow::follow(*option.value, command.lengths(film)).steps;
+        auto const steps = flow::follow(*option.value, command.known_inputs(film)).steps;
         auto const in_place = has_part ? std::set<std::size_t>() : laid_in_place(steps);
         bool is_moved = false;      // by what stands behind, in the same chain
         std::set<flow::Kind> moved; // anywhere behind

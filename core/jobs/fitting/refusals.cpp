@@ -16,6 +16,7 @@ namespace {
 
 namespace gate = ffmpeg::gate;
 namespace reading = ffmpeg::reading;
+using ffmpeg::flow::Kind;
 using Film = ffmpeg::probe::MediaInfo;
 
 // ffmpeg would end well and leave a file without a picture.
@@ -74,18 +75,20 @@ std::optional<std::string> counts_film_twice(gate::PreparedCommand const& comman
 std::optional<std::string> misses_sound(gate::PreparedCommand const& command, Film const& film) {
     if (!film.video_codec || !film.audio_tracks.empty()) return std::nullopt;
     auto const options = gate::pair_output_options(command.output_options);
+    auto inputs = reading::known_inputs(command);
+    inputs.front().kinds.erase(Kind::Sound);
     for (auto const& option : options) {
         if (!reading::holds_complex_graph(option)) continue;
-        for (auto const& filter : ffmpeg::graph::parse_filtergraph(*option.value))
-            for (auto const& label : filter.input_labels)
-                if (label.starts_with("0:a"))
-                    return "this film has no sound: leave [0:a] out, or take silence in its place, with "
-                           "-f lavfi -t <seconds> -i anullsrc=r=48000:cl=stereo and its number";
+        // By its label, or from behind the last input, since no sound is left.
+        auto const taken = ffmpeg::flow::follow(*option.value, inputs).taken;
+        if (taken.contains({0, Kind::Sound}) || taken.contains({inputs.size(), Kind::Sound}))
+            return "this film has no sound: leave [0:a] out, or take silence in its place, with "
+                   "-f lavfi -t <seconds> -i anullsrc=r=48000:cl=stereo and its number";
     }
     bool const makes_sound = media::extensions::kind_of_extension(command.output) == media::MediaKind::Audio;
     bool const only_changes_sound = reading::used_streams(options).video == reading::Use::Copied &&
                                     std::ranges::any_of(options, [](auto const& option) {
-                                        return reading::holds_filters_of(ffmpeg::flow::Kind::Sound, option);
+                                        return reading::holds_filters_of(Kind::Sound, option);
                                     });
     if (command.extra_inputs.empty() && (makes_sound || only_changes_sound)) return "this film has no sound";
     return std::nullopt;
@@ -93,10 +96,10 @@ std::optional<std::string> misses_sound(gate::PreparedCommand const& command, Fi
 
 // Before or behind a film it would flash up for one moment, and ffmpeg never ends a fade into it.
 std::optional<std::string> joins_still_picture(gate::PreparedCommand const& command) {
-    auto const lengths = reading::lengths(command);
+    auto const inputs = reading::known_inputs(command);
     for (auto const& option : gate::pair_output_options(command.output_options)) {
         if (!reading::holds_complex_graph(option)) continue;
-        for (auto const& [filter, gets] : ffmpeg::flow::follow(*option.value, lengths).steps)
+        for (auto const& [filter, gets] : ffmpeg::flow::follow(*option.value, inputs).steps)
             if ((filter.name == "concat" || filter.name == "xfade") &&
                 std::ranges::count(gets, ffmpeg::flow::Length(0), &ffmpeg::flow::Stream::end) > 0)
                 return "a picture lasts for one moment only: write -loop 1 -t 3 before its -i, with the "
@@ -111,8 +114,8 @@ std::optional<std::string> leaves_sound_behind(gate::PreparedCommand const& comm
         media::extensions::kind_of_extension(command.output) != media::MediaKind::Video)
         return std::nullopt;
     auto const options = gate::pair_output_options(command.output_options);
-    auto const streams = reading::made_streams(options, reading::lengths(command, film.duration));
-    auto const sound = std::ranges::find(streams, ffmpeg::flow::Kind::Sound, &ffmpeg::flow::Stream::kind);
+    auto const streams = reading::made_streams(options, reading::known_inputs(command, film.duration));
+    auto const sound = std::ranges::find(streams, Kind::Sound, &ffmpeg::flow::Stream::kind);
     if (sound == streams.begin() || sound == streams.end() || sound->from != "0" || !sound->end ||
         !streams.front().end)
         return std::nullopt;

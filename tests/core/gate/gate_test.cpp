@@ -129,6 +129,7 @@ TEST_F(GateTest, AcceptsOnlyWhatHasAnEnd) {
           "-t 0 -loop 1 -i logo.png",
           "-f lavfi -i color -filter_complex [1:v]hflip[v] -map [v]",
           "-f lavfi -i color=d=0",
+          "-loop 1 -i logo.png -filter_complex [0:v]scale=640:-2,overlay",
           "-f lavfi -i color -filter_complex [1:v][0:v]overlay[v];[0:a]atrim=end=5[a] -map [v] -map [a]",
           "-filter_complex [a]hflip[v];[0:v]loop=-1:25[a] -map [v]",
           "-filter_complex [0:v]hflip[v];[0:a]apad[a] -map [v] -map [a] -shortest",

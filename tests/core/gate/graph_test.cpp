@@ -60,7 +60,7 @@ TEST(FilterGraph, KeepsLabelsAndWhereParametersStand) {
     auto const& params = graph[0].params;
     EXPECT_EQ(text.substr(params[0].start, params[0].end - params[0].start), " x=10 ");
     EXPECT_EQ(text.substr(params[1].start, params[1].end - params[1].start), "y=2");
-    EXPECT_TRUE(graph[1].input_labels.empty());
+    EXPECT_EQ(graph[1].input_labels, std::vector<std::string>{"z"});
     EXPECT_EQ(graph[1].raw_name, "'hflip'");
     EXPECT_EQ(parse_filtergraph(",").size(), 2u);
 }

@@ -63,9 +63,9 @@ TEST(Fitting, KeepsTheFormOfTheFilmsSound) {
          "-i film.mp4 -i b.mp4 -i song.mp3 -lavfi [mixed0]apad=pad_dur=0.001[whole0];"
          "[1:a]aformat=sample_rates=48000:channel_layouts=2c[mixed0];[whole0][2:a]amix[a] -map 1:v -map [a]",
          film},
-        {"-i b.mp4 -lavfi [1:v][1:a][0:v][0:a]concat=a=1", "out.gif",
-         "-i film.mp4 -i b.mp4 -lavfi [1:a]aformat=sample_rates=48000:channel_layouts=2c[mixed0];"
-         "[1:v][mixed0][0:v][0:a]concat=a=1",
+        {"-i b.mp4 -lavfi [1:0][1:1][0:v][0:a]concat=a=1", "out.gif",
+         "-i film.mp4 -i b.mp4 -lavfi [1:1]aformat=sample_rates=48000:channel_layouts=2c[mixed0];"
+         "[1:0][mixed0][0:v][0:a]concat=a=1",
          film},
         // As it is: the film's own is the only one.
         {"-lavfi [0:a]volume=2[a];[a][0:a]concat=v=0:a=1", "out.mp3", "", film},
@@ -139,6 +139,9 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
         {"-vf trim=start=2:end=6,setpts=PTS/2 -an", "cut.mp4",
          "-i film.mp4 -vf trim=start=2:end=6,setpts=PTS/2,setpts=PTS-STARTPTS -an"},
         // What lies on the picture comes when it is meant to.
+        {"-i logo.png -lavfi [0:v]trim=start=2:end=5,overlay=enable=gt(t\\,3)", "out.mp4",
+         "-i film.mp4 -i logo.png -lavfi "
+         "[0:v]trim=start=2:end=5,overlay=enable=gt(t\\,3),setpts=PTS-STARTPTS"},
         {"-lavfi [0:v]trim=start=2:end=5[a];[a]negate[b];[0:v][b]overlay=eof_action=pass", "out.mp4"},
         {"-lavfi [0:v]trim=start=2:end=5[a];[0:v]trim=start=2:end=5,scale=99:-2[b];[a][b]overlay", "out.mp4",
          "-i film.mp4 -lavfi [0:v]trim=start=2:end=5,setpts=PTS-STARTPTS[a];"
@@ -265,9 +268,19 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
          "-i film.mp4 -stream_loop -1 -i song.mp3 -lavfi [0:a]apad=whole_dur=12,apad=pad_dur=0.001[whole0];"
          "[whole0][1:a]amix[a] -map 0:v -map [a] -t 00:00:12.000",
          film},
+        // Whatever the model leaves to ffmpeg, which goes by the order of the inputs.
         {"-i song.mp3 -lavfi amix=duration=first", "out.mp4",
          "-i film.mp4 -i song.mp3 -lavfi [0:a]apad=whole_dur=12,apad=pad_dur=0.001[whole0];"
          "[whole0][1:a]amix=duration=first",
+         film},
+        {"-i song.mp3 -lavfi [1:a]volume=0.3,amix=duration=shortest", "out.mp4",
+         "-i film.mp4 -i song.mp3 -lavfi [0:a]apad=whole_dur=12,apad=pad_dur=0.001[whole0];"
+         "[1:a]volume=0.3[chain0];[chain0][whole0]amix=duration=shortest",
+         film},
+        // Only ffmpeg knows whether the other film has a sound.
+        {"-i other.mp4 -i song.mp3 -lavfi [0:a]volume=2,amix", "out.mp3",
+         "-i film.mp4 -i other.mp4 -i song.mp3 -lavfi "
+         "[chain0]apad=whole_dur=12,apad=pad_dur=0.001[whole0];[0:a]volume=2[chain0];[whole0]amix",
          film},
         // ffmpeg would take the larger picture of the two, and the first two sounds.
         {"-i other.mp4 -i song.mp3 -lavfi amix=3", "out.mp4",
@@ -277,11 +290,17 @@ TEST(Fitting, AddsASongThatNeitherIsIgnoredNorCutsTheFilmOff) {
         // Nor does a longer film in its corner make it stand still.
         {"-i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a", "out.mp4",
          "-i film.mp4 -i other.mp4 -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a -t 00:00:12.000", film},
+        {"-i other.mp4 -lavfi [1:v]scale=99:-2[p],[0:v][p]overlay", "out.mp4", // a ',' for a ';'
+         "-i film.mp4 -i other.mp4 -lavfi [1:v]scale=99:-2[p],[0:v][p]overlay -t 00:00:12.000", film},
         // Nor do subtitles that are pictures, or a logo; and one that doesn't loop doesn't end it.
         {"-lavfi [0:v][0:s]overlay[v] -map [v] -map 0:a", "out.mp4",
          "-i film.mp4 -lavfi [0:v][0:s]overlay[v] -map [v] -map 0:a -t 00:00:12.000", film},
         {"-loop 1 -i logo.png -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a", "out.mp4",
          "-i film.mp4 -loop 1 -i logo.png -lavfi [0:v][1:v]overlay[v] -map [v] -map 0:a -t 00:00:12.000",
+         film},
+        {"-loop 1 -i logo.png -lavfi [0:v]scale=640:-2,overlay", "out.mp4",
+         "-i film.mp4 -loop 1 -i logo.png -lavfi [0:v]scale=640:-2[chain0];[chain0][1:v]overlay -t "
+         "00:00:12.000",
          film},
         {"-i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=1", "out.mp4",
          "-i film.mp4 -i logo.png -lavfi [0:v][1:v]overlay=9:9:shortest=0 -t 00:00:12.000", film},
@@ -443,7 +462,8 @@ TEST(Fitting, MendsThePictureBeforeItsOtherFilters) {
         {"-lavfi [0:v]hflip[v];[0:a]volume=2[a] -map [v] -map [a]", "out.mp4",
          "-i film.mp4 -lavfi [0:v]yadif=deint=interlaced,hflip[v];[0:a]volume=2[a] -map [v] -map [a]",
          camcorder},
-        {"-lavfi volume=2", "out.mp4", "-i film.mp4 -lavfi volume=2 -vf yadif=deint=interlaced", camcorder},
+        {"-lavfi volume=2", "out.mp4", "-i film.mp4 -lavfi [0:a]volume=2 -vf yadif=deint=interlaced",
+         camcorder},
         {"-ss 6 -i film.mp4 -t 12", "out.mp4", "-ss 00:00:06.000 -i film.mp4 -t 12 -vf fps=source_fps",
          phone},
         {"-map 0 -c copy -c:v:0 libx264", "out.mkv",
