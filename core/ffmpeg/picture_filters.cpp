@@ -47,6 +47,8 @@ std::vector<std::string> picture_filters(probe::MediaInfo const& film, Entrance 
     if (entrance.end)
         filters.push_back(
             fmt::format("tpad=stop_mode=clone:stop_duration={0},trim=end={0}", entrance.end->seconds()));
+    // A "trim" passes on when the film ends, and until then a later "fps" would show the last picture.
+    if (entrance.end && entrance.from_beginning) filters.emplace_back("setpts=N/FRAME_RATE/TB");
     if (entrance.square && film.sample_aspect != 1)
         filters.emplace_back("scale=trunc(iw*sar/2)*2:ih,setsar=1");
     // The pixels that every player knows come in squares of four.

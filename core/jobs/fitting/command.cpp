@@ -53,6 +53,23 @@ NamedFilm named_film(Arguments inputs, std::filesystem::path const& film) {
     return (start && start->negative) || part.length == Duration() ? NamedFilm() : NamedFilm{at + 2, part};
 }
 
+std::vector<Turn> turns_in(Arguments further_inputs, std::filesystem::path const& film) {
+    std::vector<Turn> turns;
+    std::uint32_t number = 0;
+    for (std::size_t at = 0, begin = 0; at + 1 < further_inputs.size(); ++at) {
+        if (further_inputs[at] != "-i") continue;
+        auto const options = further_inputs.subspan(begin, at - begin);
+        begin = at + 2;
+        ++number;
+        if (!gate::names_loaded_video(film, further_inputs[at + 1])) continue;
+        bool const has_other_times =
+            std::ranges::count(options, "-stream_loop") + std::ranges::count(options, "-itsoffset") > 0;
+        auto const read = reading::stretch(gate::pair_output_options(options));
+        turns.push_back({number, has_other_times ? std::nullopt : std::optional(read)});
+    }
+    return turns;
+}
+
 } // namespace
 
 std::vector<std::string> Command::output_arguments() const {
@@ -64,16 +81,16 @@ std::vector<std::string> Command::output_arguments() const {
     return arguments;
 }
 
+std::optional<Duration> length_of(ffmpeg::probe::MediaInfo const& film) {
+    return film.duration.is_zero() ? std::nullopt : std::optional(film.duration);
+}
+
 reading::Stretch Command::stretch() const {
     return read.part(reading::stretch(options));
 }
 
-std::optional<Duration> Command::read_of(ffmpeg::probe::MediaInfo const& film) const {
-    return read.within(film.duration.is_zero() ? std::nullopt : std::optional(film.duration));
-}
-
 std::vector<Input> Command::known_inputs(ffmpeg::probe::MediaInfo const& film) const {
-    Input own{ffmpeg::flow::length_of(read_of(film))};
+    Input own{ffmpeg::flow::length_of(read.within(length_of(film)))};
     bool const is_seen = film.video_codec || film.has_cover, is_heard = !film.audio_tracks.empty();
     if (is_seen && !is_heard) own.kinds.erase(Kind::Sound);
     if (is_heard && !is_seen) own.kinds.erase(Kind::Picture);
@@ -179,22 +196,28 @@ void Command::add_own_filters(Kind kind, std::string_view filters) {
     options.push_back({std::move(name), std::string(filters)});
 }
 
-bool Command::add_first(Kind kind, std::string_view filters) {
+bool Command::add_first(Kind kind, FiltersFor const& filters_for) {
     auto const used = reading::used_streams(options);
     auto const made = media::extensions::kind_of_extension(output);
     bool encodes = kind == Kind::Sound
                        ? used.audio == reading::Use::Encoded && made != media::MediaKind::Image
                        : used.video == reading::Use::Encoded && made != media::MediaKind::Audio;
     bool enters = encodes;
+    std::vector<Turn> all{{0, read}};
+    all.insert(all.end(), turns.begin(), turns.end());
     for (auto& option : options) {
         bool const is_own = reading::holds_filters_of(kind, option);
         if (!(is_own && encodes) && !reading::holds_complex_graph(option)) continue;
         if (is_own) encodes = false; // the filters have their place
-        for (auto const input : own_inputs)
-            option.value = ffmpeg::rewiring::with_first(*option.value, kind, filters, input);
-        enters |= option.value->contains(filters);
+        for (auto const& turn : all) {
+            auto const filters = filters_for(turn);
+            if (filters.empty()) continue;
+            option.value = ffmpeg::rewiring::with_first(*option.value, kind, filters, turn.input);
+            enters |= option.value->contains(filters);
+        }
     }
-    if (encodes) add_own_filters(kind, filters);
+    if (auto const filters = filters_for(all.front()); encodes && !filters.empty())
+        add_own_filters(kind, filters);
     return enters;
 }
 
@@ -209,12 +232,8 @@ std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesyst
     bool const is_further =
         reading::reads_input(options, static_cast<std::uint32_t>(std::ranges::count(inputs, "-i")));
     auto const [own, part] = is_further ? NamedFilm() : named;
-    std::vector<std::uint32_t> own_inputs{0};
-    for (std::size_t at = own, number = 0; at + 1 < inputs.size(); ++at)
-        if (inputs[at] == "-i" && ++number > 0 && gate::names_loaded_video(film, inputs[at + 1]))
-            own_inputs.push_back(static_cast<std::uint32_t>(number));
     Command command{.read = {proposed.start + part.start, proposed.part},
-                    .own_inputs = std::move(own_inputs),
+                    .turns = turns_in(inputs.subspan(own), film),
                     .standing = proposed.standing,
                     .inputs = {inputs.begin() + static_cast<std::ptrdiff_t>(own), inputs.end()},
                     .options = std::move(options),

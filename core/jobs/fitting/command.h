@@ -11,6 +11,7 @@
 #include "core/jobs/proposal.h"
 
 #include <filesystem>
+#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <string>
@@ -19,11 +20,18 @@
 
 namespace aiselkwin_core::jobs::fitting {
 
+// An input that is the film.
+struct Turn {
+    std::uint32_t input;
+    std::optional<ffmpeg::reading::Stretch>
+        read; // none: its times are others, since it repeats or comes later
+};
+
 struct Command {
-    ffmpeg::reading::Stretch read; // what ffmpeg reads of the film itself, which is always its first input
-    std::vector<std::uint32_t> own_inputs; // the numbers of all inputs that are the film
-    std::optional<Duration> standing;      // as the proposal has it
-    std::vector<std::string> inputs; // the further ones with their options: "-loop", "1", "-i", "logo.png"
+    ffmpeg::reading::Stretch read;    // what ffmpeg reads of the film itself, which is always its first input
+    std::vector<Turn> turns;          // the film once more
+    std::optional<Duration> standing; // as the proposal has it
+    std::vector<std::string> inputs;  // the further ones with their options: "-loop", "1", "-i", "logo.png"
     std::vector<ffmpeg::gate::WrittenOption> options; // of the output
     std::filesystem::path output;
     bool names_film = false; // by an "-i" of its own, which may be left out
@@ -31,8 +39,6 @@ struct Command {
     [[nodiscard]] ffmpeg::reading::Stretch stretch() const; // of the film that ends up in the output
     [[nodiscard]] std::vector<std::string> output_arguments() const;
 
-    [[nodiscard]] std::optional<Duration>
-    read_of(ffmpeg::probe::MediaInfo const& film) const; // none: unknown
     // The film first.
     [[nodiscard]] std::vector<ffmpeg::flow::Input> known_inputs(ffmpeg::probe::MediaInfo const& film) const;
     [[nodiscard]] bool adds_any(std::initializer_list<media::MediaKind> kinds) const;
@@ -50,10 +56,13 @@ struct Command {
     void seek_in_output(); // the other way round
     // In front of all other filters, wherever the film's picture or sound enters the command and isn't copied. False
     // where it doesn't.
-    bool add_first(ffmpeg::flow::Kind kind, std::string_view filters);
+    using FiltersFor = std::function<std::string(Turn const& turn)>;
+    bool add_first(ffmpeg::flow::Kind kind, FiltersFor const& filters_for);
     // As "-vf" or "-af", which ffmpeg takes only where no graph gives a stream of that kind, too.
     void add_own_filters(ffmpeg::flow::Kind kind, std::string_view filters);
 };
+
+std::optional<Duration> length_of(ffmpeg::probe::MediaInfo const& film); // none: unknown
 
 // None where the text cannot be read: the gate says why.
 std::optional<Command> take_apart(ProposedCommand const& proposed, std::filesystem::path const& film);

@@ -44,10 +44,11 @@ bool reckons_in_pixels(Command const& command) {
 
 // Where filters have to end picture and sound themselves. ffmpeg reads on behind a picture that stands. And played
 // backwards, both begin where they ended, while cameras end the one some tenths of a second before the other.
-std::optional<Duration> end_in_filters(Command const& command, Film const& film, bool stands) {
+std::optional<Duration> end_in_filters(Command const& command, Turn const& turn, Film const& film,
+                                       bool stands) {
     bool const turns_both = command.uses({"reverse"}) && command.uses({"areverse"});
-    if (!turns_both && !(stands && command.read.length)) return std::nullopt;
-    return command.read_of(film);
+    if (!turn.read || (!turns_both && !(stands && turn.read->length))) return std::nullopt;
+    return turn.read->within(length_of(film));
 }
 
 } // namespace
@@ -66,14 +67,15 @@ void clean_picture(Command& command, Film const& film) {
     bool const may_stand = ffmpeg::has_standing_pictures(left);
     // Where the output seeks, the film's own clock goes on from there.
     bool const drops = reading::last_time(command.options, "-ss").has_value();
-    ffmpeg::Entrance const entrance{
-        .from_beginning = !drops && !command.times_pictures() &&
-                          (may_stand || counts_pictures(command) || ffmpeg::may_begin_late(film)),
-        .end = end_in_filters(command, film, may_stand),
-        .square = reckons_in_pixels(command)};
-    auto const filters = ffmpeg::picture_filters(left, entrance);
-    if (!filters.empty() && command.add_first(Kind::Picture, fmt::to_string(fmt::join(filters, ","))) &&
-        may_stand)
+    bool const from_beginning = !drops && !command.times_pictures() &&
+                                (may_stand || counts_pictures(command) || ffmpeg::may_begin_late(film));
+    auto const filters_for = [&](Turn const& turn) {
+        ffmpeg::Entrance const entrance{.from_beginning = from_beginning,
+                                        .end = end_in_filters(command, turn, film, may_stand),
+                                        .square = reckons_in_pixels(command)};
+        return fmt::to_string(fmt::join(ffmpeg::picture_filters(left, entrance), ","));
+    };
+    if (command.add_first(Kind::Picture, filters_for) && may_stand)
         command.standing = command.standing.value_or(Duration());
 }
 
@@ -85,13 +87,16 @@ void clean_sound(Command& command, Film const& film) {
                         command.uses({"loudnorm", "atempo", "adelay", "areverse", "asetpts", "amix", "amerge",
                                       "concat", "acrossfade"});
     bool const is_whole = track.unbroken && track.delay.is_zero() && !command.standing;
-    auto const end = end_in_filters(command, film, command.standing.has_value());
-    std::vector<std::string> filters;
-    if (end || (counts && !is_whole)) filters.emplace_back(ffmpeg::filling_pauses);
-    if (end) filters.push_back(fmt::format("apad=whole_dur={0},atrim=end={0}", end->seconds()));
-    // It has to know the channels of what it gets, and filters leave them open.
-    if (!filters.empty() && command.uses({"amerge"})) filters.emplace_back("aformat=channel_layouts=stereo");
-    if (!filters.empty()) command.add_first(Kind::Sound, fmt::to_string(fmt::join(filters, ",")));
+    command.add_first(Kind::Sound, [&](Turn const& turn) {
+        auto const end = end_in_filters(command, turn, film, command.standing.has_value());
+        std::vector<std::string> filters;
+        if (end || (counts && !is_whole)) filters.emplace_back(ffmpeg::filling_pauses);
+        if (end) filters.push_back(fmt::format("apad=whole_dur={0},atrim=end={0}", end->seconds()));
+        // It has to know the channels of what it gets, and filters leave them open.
+        if (!filters.empty() && command.uses({"amerge"}))
+            filters.emplace_back("aformat=channel_layouts=stereo");
+        return fmt::to_string(fmt::join(filters, ","));
+    });
 }
 
 void clean_added_sound(Command& command, Film const&) {
@@ -153,7 +158,7 @@ void open_for_each_turn(Command& command, Film const& film) {
             if (command.read.length)
                 command.inputs.insert(command.inputs.end(), {"-t", format_hms_millis(*command.read.length)});
             command.inputs.insert(command.inputs.end(), {"-i", film.path.filename().native()});
-            command.own_inputs.push_back(static_cast<std::uint32_t>(opened + turn));
+            command.turns.push_back({static_cast<std::uint32_t>(opened + turn), command.read});
         }
         command.names_film = true;
     }

@@ -530,14 +530,29 @@ TEST(Fitting, BeginsAndEndsWithThePictureThatStandsThere) {
          "-ss 00:00:06.000 -i film.mp4 -t 12 -vf fps=60:start_time=0,fps=10", slides},
         {"-ss 6 -t 12 -vf reverse -af areverse", "part.mp4",
          "-ss 00:00:06.000 -t 00:00:12.000 -i film.mp4 -t 12 -vf "
-         "fps=source_fps:start_time=0,tpad=stop_mode=clone:stop_duration=12,trim=end=12,reverse "
+         "fps=source_fps:start_time=0,tpad=stop_mode=clone:stop_duration=12,trim=end=12,setpts=N/FRAME_RATE/"
+         "TB,reverse "
          "-af aresample=async=1:min_hard_comp=0.04:first_pts=0,apad=whole_dur=12,atrim=end=12,areverse",
          screen},
         {"-ss 6 -t 12 -lavfi [0:v]setpts=PTS/2[v] -map [v]", "part.mp4",
          "-ss 00:00:06.000 -t 00:00:12.000 -i film.mp4 -lavfi "
-         "[0:v]fps=source_fps:start_time=0,tpad=stop_mode=clone:stop_duration=12,trim=end=12,setpts=PTS/"
+         "[0:v]fps=source_fps:start_time=0,tpad=stop_mode=clone:stop_duration=12,trim=end=12,setpts=N/"
+         "FRAME_RATE/TB,setpts=PTS/"
          "2,fps=25[v] -map [v] -t 00:00:06.000",
          screen},
+        // Each part has an end of its own, and the film that of its file.
+        {"-i film.mp4 -ss 5 -t 3 -i film.mp4 -lavfi [1:v][0:v]concat", "part.gif",
+         "-i film.mp4 -ss 5 -t 3 -i film.mp4 -lavfi "
+         "[1:v]fps=source_fps:start_time=0,tpad=stop_mode=clone:stop_duration=3,trim=end=3,"
+         "setpts=N/FRAME_RATE/TB[film1];"
+         "[0:v]fps=source_fps:start_time=0[film0];[film1][film0]concat",
+         screen},
+        {"-i film.mp4 -stream_loop 1 -t 20 -i film.mp4 -lavfi [1:v]hflip", "out.mp4",
+         "-i film.mp4 -stream_loop 1 -t 20 -i film.mp4 -lavfi "
+         "[1:v]fps=source_fps:start_time=0,hflip",
+         screen},
+        {"-i film.mp4 -itsoffset 5 -t 3 -i film.mp4 -lavfi [1:v]hflip", "out.mp4",
+         "-i film.mp4 -itsoffset 5 -t 3 -i film.mp4 -lavfi [1:v]fps=source_fps:start_time=0,hflip", screen},
     };
     expect_fitted(cases);
 }
