@@ -33,7 +33,7 @@ bool needs_part(FilterNode const& filter) {
 std::span<flow::Step const> before(std::vector<flow::Step> const& steps,
                                    bool (*is_wanted)(FilterNode const&)) {
     auto const found = std::ranges::find_if(steps, [&](flow::Step const& step) {
-        return step.gets.front().holds_film() && is_wanted(step.filter);
+        return std::ranges::any_of(step.gets, &flow::Stream::holds_film) && is_wanted(step.filter);
     });
     return {steps.begin(), found};
 }
@@ -96,18 +96,18 @@ bool can_be_lent(gate::WrittenOption const& option) {
 }
 
 std::string with_clock_lent(gate::WrittenOption const& option, Clock meant, Duration start) {
-    std::string_view const filter_name =
-        reading::holds_filters_of(flow::Kind::Sound, option) ? "asetpts" : "setpts";
     std::string text(*option.value);
     auto const steps = flow::follow(text).steps;
-    bool const is_meant = meant == Clock::Film && !reading::holds_complex_graph(option);
-    auto const end = is_meant ? before(steps, ends_clock).size() : 0;
+    auto const end = meant == Clock::Film ? before(steps, ends_clock).size() : 0;
     for (auto at = steps.size(); at-- > 0;) { // backwards, so that the places before stay right
-        auto const& filter = steps[at].filter;
+        auto const& [filter, gets] = steps[at];
+        bool const has_film_alone = gets.size() == 1 && gets.front().from == "0";
         bool const borrows = filter.name == "subtitles" || filter.name == "ass" ||
-                             (at < end && filter.input_labels.size() < 2 && names_moments(filter));
-        double const behind = start.seconds() + steps[at].gets.front().origin; // none once it is lent
+                             (at < end && has_film_alone && names_moments(filter));
+        double const behind = start.seconds() + gets.front().origin; // none once it is lent
         if (!borrows || filter.params.empty() || std::abs(behind) < 1e-6) continue;
+        std::string_view const filter_name =
+            flow::kind_of(filter) == flow::Kind::Sound ? "asetpts" : "setpts";
         auto const lent = fmt::format("{}=PTS+{}/TB,", filter_name, behind);
         auto const returned = fmt::format(",{}=PTS-{}/TB", filter_name, behind);
         text.insert(filter.end, returned);

@@ -209,6 +209,10 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
         {"-ss 9 -t 2 -vf fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse", "part.mp4",
          "-ss 00:00:09.000 -t 00:00:02.000 -i film.mp4 -t 2 -vf "
          "fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse"},
+        {"-ss 60 -t 5 -lavfi fade=t=out:st=64:d=1,split[a][b];[a]palettegen[p];[b][p]paletteuse", "part.gif",
+         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -t 5 -lavfi "
+         "[0:v]setpts=PTS+60/TB,fade=t=out:st=64:d=1,setpts=PTS-60/TB,"
+         "split[a][b];[a]palettegen[p];[b][p]paletteuse"},
         {"-i film.mp4 -ss 10 -to 20 -vf setpts=0.5*PTS -af atempo=2", "part.mp4",
          "-ss 00:00:10.000 -t 00:00:10.000 -i film.mp4 -vf setpts=0.5*PTS -af atempo=2 -t 00:00:05.000"},
         {"-ss 60 -t 5 -vf fade=t=in:st=0:d=1", "part.mp4",
@@ -217,8 +221,8 @@ TEST(Fitting, SeeksWhereTheFiltersTimesAreThoseThatWereMeant) {
          "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -t 5 -af afade=t=in:d=1,apad"},
         {"-ss 60 -t 5 -vf setpts=PTS-STARTPTS,hflip", "part.mp4",
          "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -t 5 -vf setpts=PTS-STARTPTS,hflip"},
-        {"-i b.mp4 -ss 60 -t 5 -lavfi [0:v][1:v]concat[v] -map [v]", "part.mkv",
-         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -i b.mp4 -lavfi [0:v][1:v]concat[v] -map [v]"},
+        {"-i b.mp4 -ss 60 -t 5 -lavfi [1:v][0:v]concat[v] -map [v]", "part.mkv",
+         "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -i b.mp4 -lavfi [1:v][0:v]concat[v] -map [v]"},
         {"-i music.mp3 -ss 60 -t 5 -vf reverse", "part.mp4",
          "-ss 00:01:00.000 -t 00:00:05.000 -i film.mp4 -i music.mp3 -t 5 -vf reverse"},
         // As they are: nothing that counts times, or no part.
