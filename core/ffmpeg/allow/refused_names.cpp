@@ -44,6 +44,7 @@ constexpr RefusedName table[] = {
                  "before its -i"},
     {"-safe", "concat lists are not supported: open each file with its own -i"},
     {"txt", "text lists are not supported as an output or an input"},
+    {"-ignore_loop", "to repeat an animated picture write -stream_loop -1 before its -i"},
     {"-attach", attachments},
     {"-dump_attachment", attachments},
     {"movie", open_with_i},
