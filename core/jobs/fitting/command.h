@@ -20,11 +20,10 @@
 
 namespace aiselkwin_core::jobs::fitting {
 
-// An input that is the film.
+// An input that is the film. `read` is none where it repeats or comes later: its times are others then.
 struct Turn {
     std::uint32_t input;
-    std::optional<ffmpeg::reading::Stretch>
-        read; // none: its times are others, since it repeats or comes later
+    std::optional<ffmpeg::reading::Stretch> read;
 };
 
 struct Command {
