@@ -231,13 +231,20 @@ void write_tracks(std::string& facts, std::vector<ffmpeg::probe::MediaTrack> con
 std::string video_facts_text(VideoFacts const& facts) {
     std::string text =
         fmt::format("File: {}\nDuration: {}\n", file_name(facts.path), format_hms_millis(facts.duration));
-    if (facts.video_codec)
-        text += fmt::format("Video: {} {} {}fps{}\n", *facts.video_codec, facts.resolution.value_or(""),
-                            facts.frame_rate ? numbers::fixed(*facts.frame_rate, 1) : "",
-                            facts.turned ? " (stored turned: copy its picture into .mp4 or .mov only)" : "");
-    if (facts.size) text += fmt::format("Size: {} MB\n", *facts.size >> 20);
-    write_tracks(text, facts.audio_streams, "Audio");
-    write_tracks(text, facts.subtitle_streams, "Subtitle");
+    if (facts.video_codec) {
+        text += fmt::format("Video: {} {} {}fps", *facts.video_codec,
+                            ffmpeg::probe::shown_resolution(facts).value_or(""),
+                            facts.frame_rate ? numbers::fixed(*facts.frame_rate, 1) : "");
+        if (facts.rotation != 0) text += " (stored turned: copy its picture into .mp4 or .mov only)";
+        if (facts.is_hdr)
+            text += " (HDR: pale beside other films and on older screens; the recipe video.hdr_to_sdr mends "
+                    "that)";
+        text += '\n';
+    }
+    if (facts.size)
+        text += fmt::format("Size: {} MB\n", numbers::fixed(static_cast<double>(*facts.size) / (1 << 20), 1));
+    write_tracks(text, facts.audio_tracks, "Audio");
+    write_tracks(text, facts.subtitle_tracks, "Subtitle");
     return text;
 }
 

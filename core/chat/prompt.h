@@ -8,7 +8,6 @@
 #include "core/ffmpeg/probe.h"
 #include "core/providers/message.h"
 
-#include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -18,17 +17,7 @@
 
 namespace aiselkwin_core::chat::prompt {
 
-struct VideoFacts {
-    std::filesystem::path path;
-    Duration duration;
-    std::optional<std::string> video_codec;
-    std::optional<std::string> resolution;
-    std::optional<double> frame_rate;
-    bool turned = false; // the picture is stored on its side or upside down, as phones do it
-    std::optional<std::uint64_t> size;
-    std::vector<ffmpeg::probe::MediaTrack> audio_streams;
-    std::vector<ffmpeg::probe::MediaTrack> subtitle_streams;
-};
+using VideoFacts = ffmpeg::probe::MediaInfo; // the loaded video's
 
 struct PromptContext {
     std::optional<VideoFacts> video;

@@ -254,6 +254,8 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
         info.video_delay = delay_of(video, format);
         info.pixel_format = as_text(member(video, "pix_fmt"));
         info.color_space = as_text(member(video, "color_space"));
+        auto const curve = as_text(member(video, "color_transfer"));
+        info.is_hdr = curve == "arib-std-b67" || curve == "smpte2084";
     }
     for (auto const stream : streams_of(answer)) {
         auto const type = as_text(member(stream, "codec_type"));
@@ -423,6 +425,11 @@ DisplaySize display_size(MediaInfo const& info) {
     size.height = *height;
     if (info.rotation == 90 || info.rotation == 270) std::swap(size.width, size.height);
     return size;
+}
+
+std::optional<std::string> shown_resolution(MediaInfo const& info) {
+    auto const size = display_size(info);
+    return size.width > 0 ? std::optional(fmt::format("{}x{}", size.width, size.height)) : std::nullopt;
 }
 
 } // namespace aiselkwin_core::ffmpeg::probe

@@ -52,6 +52,7 @@ struct MediaInfo {
     Duration video_delay;              // how much later than the file the picture begins
     std::optional<std::string> pixel_format; // "yuv420p", "yuv420p10le"
     std::optional<std::string> color_space;  // ffprobe's name of the colour matrix: "bt709", "smpte170m"
+    bool is_hdr = false;                     // pale on a screen that doesn't know it
     std::vector<MediaTrack> audio_tracks;
     std::vector<MediaTrack> subtitle_tracks;
 
@@ -127,5 +128,6 @@ struct DisplaySize {
     std::uint32_t height = 0;
 };
 DisplaySize display_size(MediaInfo const& info);
+std::optional<std::string> shown_resolution(MediaInfo const& info); // the same as a text: "1080x1920"
 
 } // namespace aiselkwin_core::ffmpeg::probe

@@ -35,16 +35,7 @@ chat::prompt::PromptContext prompt_of(PlayerState const& player, Companions::Fol
                                        .marker_end = player.markers.end,
                                        .display_gpu = player.display_gpu};
     if (!player.film) return prompt;
-    auto const& media = player.film->media;
-    prompt.video = chat::prompt::VideoFacts{.path = media.path,
-                                            .duration = media.duration,
-                                            .video_codec = media.video_codec,
-                                            .resolution = media.resolution,
-                                            .frame_rate = media.frame_rate,
-                                            .turned = media.rotation != 0,
-                                            .size = media.size,
-                                            .audio_streams = media.audio_tracks,
-                                            .subtitle_streams = media.subtitle_tracks};
+    prompt.video = player.film->media;
     prompt.companions = beside.included;
     prompt.pending = beside.pending;
     prompt.folder_listed = true;

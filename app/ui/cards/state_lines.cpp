@@ -262,9 +262,7 @@ private:
 
     static std::string picture_text(core::ffmpeg::probe::MediaInfo const& media) {
         if (!media.resolution) return media.video_codec ? "" : std::string(tr("Card.NoPicture"));
-        auto const sides = core::text::split_once(*media.resolution, "x");
-        bool const lies = media.rotation == 90 || media.rotation == 270;
-        return lies && sides ? fmt::format("{}x{}", sides->second, sides->first) : *media.resolution;
+        return core::ffmpeg::probe::shown_resolution(media).value_or("");
     }
 
     static std::string quality_text(core::subtitles::transcript::SubtitleQa const& found) {

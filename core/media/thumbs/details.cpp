@@ -31,7 +31,9 @@ bool read_text(Json const& record, char const* key, std::optional<std::string>& 
 } // namespace
 
 Details details_of(ffmpeg::probe::MediaInfo const& info) {
-    return {.resolution = info.resolution, .video_codec = info.video_codec, .duration = info.duration};
+    return {.resolution = ffmpeg::probe::shown_resolution(info),
+            .video_codec = info.video_codec,
+            .duration = info.duration};
 }
 
 std::string details_summary(Details const& details) {

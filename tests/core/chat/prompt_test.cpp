@@ -43,12 +43,12 @@ PromptContext with_video() {
     auto filled = context();
     filled.video = {.path = "/videos/My clip.MOV",
                     .duration = seconds(90'000),
+                    .size = 5'000'000,
                     .video_codec = "h264",
                     .resolution = "1920x1080",
                     .frame_rate = 29.97,
-                    .size = 5'000'000,
-                    .audio_streams = {{.index = 1, .codec = "aac", .language = "fre", .title = "Stéréo"}},
-                    .subtitle_streams = {{.index = 2}}};
+                    .audio_tracks = {{.index = 1, .codec = "aac", .language = "fre", .title = "Stéréo"}},
+                    .subtitle_tracks = {{.index = 2}}};
     filled.audio_tracks = {"Stéréo (fre)"};
     filled.subtitle_tracks = {"Track 1"};
     filled.companions = {"My clip.en.srt", "intro.mp4"};
@@ -90,11 +90,13 @@ TEST(SystemPrompt, TellsWhatIsNotKnown) {
                       Not(HasSubstr("{\"action\":\"include_companions\""))));
 }
 
-TEST(SystemPrompt, WarnsOfAPictureThatIsStoredTurned) {
+TEST(SystemPrompt, WarnsOfWhatIsOddInAPhonesFilm) {
     auto phone = with_video();
-    phone.video->turned = true;
-    EXPECT_THAT(build_system_prompt(phone),
-                HasSubstr("30.0fps (stored turned: copy its picture into .mp4 or .mov only)\n"));
+    phone.video->rotation = 90;
+    phone.video->is_hdr = true;
+    EXPECT_THAT(
+        build_system_prompt(phone),
+        HasSubstr("1080x1920 30.0fps (stored turned: copy its picture into .mp4 or .mov only) (HDR: pale"));
 }
 
 TEST(SystemPrompt, BoundsLongLists) {
@@ -102,7 +104,7 @@ TEST(SystemPrompt, BoundsLongLists) {
     crowded.pending.assign(45, "a.srt");
     std::string const book(100'000, 'x');
     crowded.audio_tracks.assign(45, book);
-    crowded.video->audio_streams[0].title = crowded.video->subtitle_streams[0].language = book;
+    crowded.video->audio_tracks[0].title = crowded.video->subtitle_tracks[0].language = book;
     auto const prompt = build_system_prompt(crowded);
     EXPECT_THAT(prompt, AllOf(HasSubstr("    \"a.srt\"\n    … and 5 more\n- A file the user names"),
                               HasSubstr("xxx…\n    … and 26 more audio tracks\n    subtitle track_index=0"),
@@ -126,7 +128,7 @@ TEST(SystemPrompt, SurvivesAnyName) {
     for (auto const& c : cases) {
         auto named = with_video();
         named.video->path = "/videos/" + c.name;
-        named.video->audio_streams[0].title = named.audio_tracks[0] = named.companions[0] = c.name;
+        named.video->audio_tracks[0].title = named.audio_tracks[0] = named.companions[0] = c.name;
         auto const prompt = build_system_prompt(named);
         EXPECT_THAT(prompt, HasSubstr(c.example));
         EXPECT_THAT(prompt, Not(HasSubstr("\n- None")));
