@@ -3,6 +3,7 @@
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
 #include "core/i18n.h"
+#include "core/jobs/checks.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -80,6 +81,13 @@ Companions::Dropped Companions::include_dropped(Path const& film, Path const& fi
     }
     logger.warn("chat: the dropped file joins no companion: {}", path_parts::display(file));
     return Dropped::Refused;
+}
+
+std::string text_of(Companions::FolderScan const& scan) {
+    auto const& [included, pending] = scan;
+    return tr_args("Action.FolderRefreshed",
+                   {std::to_string(included.size()), core::jobs::format_list(included),
+                    std::to_string(pending.size()), core::jobs::format_list(pending)});
 }
 
 } // namespace AiSelkwin::session

@@ -37,4 +37,7 @@ private:
     std::vector<Waiting> waiting_;
 };
 
+// For whoever had the folder read again.
+std::string text_of(Companions::FolderScan const& scan);
+
 } // namespace AiSelkwin::session

@@ -1,5 +1,6 @@
 #include "app/session/turn.h"
 
+#include "app/session/turn/film.h"
 #include "core/base/log.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
@@ -101,7 +102,7 @@ TurnOutcome run_turn(TurnRequest request, core::Sender<TurnEvent> const& events,
     prompt.os_name = "Linux";
     prompt.catalog = catalog;
     if (request.ffmpeg) prompt.hardware_encoders = hardware_encoders(*request.ffmpeg, catalog);
-    prompt.speech_model = installed_speech_model(request.speech);
+    prompt.speech_model = installed_speech_model(request.choices.speech);
     prompt.tools_offered = tools;
     prompt.read_transcript_offered = perception.has_value();
     prompt.analyze_offered = perception && perception->ffmpeg;
@@ -113,23 +114,25 @@ TurnOutcome run_turn(TurnRequest request, core::Sender<TurnEvent> const& events,
     if (!client) return std::unexpected(SessionError(providers::error_from_client(client.error())));
     core::throw_if_cancelled(token);
 
-    core::chat::tools::ToolLoopRequest loop{.session = *request.session,
-                                            .refusals = *request.services.refusals,
-                                            .client = *client,
-                                            .provider = provider,
-                                            .model = *model,
-                                            .text = std::move(request.text),
-                                            .images = std::move(request.images),
-                                            .text_sink =
-                                                [&](std::string_view piece) {
-                                                    if (!piece.empty()) events.send(std::string(piece));
-                                                },
-                                            .token = token,
-                                            .video = request.film ? std::optional(request.film->path())
-                                                                  : std::nullopt,
-                                            .perception = perception ? &*perception : nullptr,
-                                            .on_status = [&](auto const& status) { events.send(status); },
-                                            .on_spans = [&](auto spans) { events.send(std::move(spans)); }};
+    TurnFilm film(request, std::move(perception), token);
+    core::chat::tools::ToolLoopRequest loop{
+        .session = *request.session,
+        .refusals = *request.services.refusals,
+        .client = *client,
+        .provider = provider,
+        .model = *model,
+        .text = std::move(request.text),
+        .images = std::move(request.images),
+        .text_sink =
+            [&](std::string_view piece) {
+                if (!piece.empty()) events.send(std::string(piece));
+            },
+        .token = token,
+        .video = request.film ? std::optional(request.film->path()) : std::nullopt,
+        .perception = film.perception(),
+        .look_into = [&](auto const& action) { return film.look_into(action); },
+        .on_status = [&](auto const& status) { events.send(status); },
+        .on_spans = [&](auto spans) { events.send(std::move(spans)); }};
     if (request.ffmpeg && !(catalog->encoders.empty() && catalog->filters.empty()))
         loop.ffmpeg = core::chat::tools::FfmpegToolContext{*request.ffmpeg, catalog};
     auto outcome = TRY(core::chat::tools::run_tool_loop(std::move(loop)));

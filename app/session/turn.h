@@ -68,7 +68,7 @@ struct TurnRequest {
     std::optional<std::filesystem::path> ffmpeg; // also without a film
     core::chat::prompt::PromptContext prompt;    // as far as the window knows it
     std::string prompt_tail;                     // added to the system prompt
-    SpeechModelChoice speech;
+    Choices choices;
     TurnServices services;
     std::shared_ptr<core::chat::session::ChatSession> session;
 };

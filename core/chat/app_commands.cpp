@@ -61,7 +61,8 @@ std::span<AppCommandSpec const> all() {
          VideoPath,
          {},
          "Palette.OpenVideo",
-         "opens an existing video file in the player (absolute, or relative to the video's folder)"},
+         "opens an existing video or sound in the player (absolute, or relative to the video's folder); what "
+         "you call after it, in the same answer too, is about that one"},
         {"refresh_files", None, {}, "Palette.RefreshFiles", "lists the file browser's folder again"},
         {"play_pause", None, {}, "Palette.PlayPause", "plays when paused, pauses when playing"},
         {"seek_forward", None, {}, "Palette.SeekForward", "jumps 10 seconds forward"},

@@ -228,7 +228,21 @@ std::string text_of(RejectReason const& reason) {
         },
         [](TooMany const&) {
             return fmt::format("more than {} actions in one reply: this one was not run", most_actions);
-        });
+        },
+        [](CardRefuses const& e) { return e.reason; });
+}
+
+fs::path const* AcceptedAction::video_to_open() const {
+    auto const* const app = std::get_if<AppCommand>(&action);
+    return app && std::holds_alternative<OpenVideo>(app->command) ? &paths.front() : nullptr;
+}
+
+fs::path const* AcceptedAction::output() const {
+    auto const named = match(
+        action, [](FfmpegAction const&) { return true; }, [](EditSegments const&) { return true; },
+        [](Assemble const&) { return true; }, [](SubtitleEdit const& a) { return a.output.has_value(); },
+        [](TranslateSubtitles const& a) { return a.output.has_value(); }, [](auto const&) { return false; });
+    return named ? &paths.back() : nullptr;
 }
 
 ParsedReply parse_reply(std::string_view answer, std::optional<fs::path> const& video) {

@@ -37,13 +37,21 @@ struct NotSubtitleName {
     std::string_view field;
 };
 struct TooMany {};
-using RejectReason = std::variant<ActionError, NoVideo, FolderGone, PathRefused, NotSubtitleName, TooMany>;
+struct CardRefuses { // what would run does not pass its checks
+    std::string reason;
+};
+using RejectReason =
+    std::variant<ActionError, NoVideo, FolderGone, PathRefused, NotSubtitleName, TooMany, CardRefuses>;
 std::string text_of(RejectReason const& reason);
 
 struct AcceptedAction {
     ParsedAction action;
     // The files it names, found inside the folders that it may touch: inputs first, then the output.
     std::vector<std::filesystem::path> paths;
+    // None for every action but one that opens a video.
+    [[nodiscard]] std::filesystem::path const* video_to_open() const;
+    // None where the program names the file.
+    [[nodiscard]] std::filesystem::path const* output() const;
 };
 struct RejectedAction {
     RejectReason reason;

@@ -41,6 +41,7 @@ PerceptionAnswer run_perception_tool(PerceptionContext const& context, providers
                                      PerceptionBudget& budget, CancelToken const& token) {
     auto const arguments = providers::read_arguments(call.arguments);
     if (!arguments) return {.text = "error: the arguments are not a JSON object"};
+    if (context.out_of_sight) return {.text = "error: " + *context.out_of_sight};
     auto answer = call.name == tools::analyze   ? analyze(context, *arguments, budget, token)
                   : call.name == tools::look_at ? look_at(context, *arguments, budget, token)
                                                 : read_transcript(context, *arguments);

@@ -22,7 +22,7 @@
 
 namespace aiselkwin_core::chat::perception {
 
-// What the tools know of the loaded video. It does not change during a turn.
+// What the tools know of the video that the turn is about.
 struct PerceptionContext {
     std::filesystem::path video;
     std::optional<std::filesystem::path> ffmpeg;
@@ -30,7 +30,8 @@ struct PerceptionContext {
     std::shared_ptr<ffmpeg::catalog::Catalog const> catalog; // never null; perhaps empty
     bool has_video = false;
     bool has_audio = false;
-    bool accepts_images = false; // the model
+    bool accepts_images = false;               // the model
+    std::optional<std::string> out_of_sight{}; // why the model may not look at it
 };
 PerceptionContext context_for_turn(ffmpeg::probe::MediaInfo const& media,
                                    std::optional<std::filesystem::path> ffmpeg,

@@ -202,9 +202,9 @@ check_path_argument(UiCommand const& command, std::optional<fs::path> const& vid
     if (std::holds_alternative<OpenFolder>(command)) {
         if (type != fs::file_type::directory) return std::unexpected("Action.NotAFolder");
     } else {
-        auto const* const row = media::extensions::lookup_row(path_parts::file_name(path).value_or(""));
-        if (type != fs::file_type::regular || !row || row->kind != media::MediaKind::Video)
-            return std::unexpected("Action.NotAVideoFile");
+        auto const kind = media::extensions::kind_of_extension(path);
+        bool const plays = kind == media::MediaKind::Video || kind == media::MediaKind::Audio;
+        if (type != fs::file_type::regular || !plays) return std::unexpected("Action.NotAVideoFile");
     }
     return std::vector{std::move(path)};
 }

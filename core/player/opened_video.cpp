@@ -94,6 +94,14 @@ bool same_film(OpenedVideo const* one, OpenedVideo const* other) {
     return path_parts::same(one->path(), other->path());
 }
 
+bool lie_together(OpenedVideo const* one, OpenedVideo const* other) {
+    auto const same_folder = [](fs::path const& a, fs::path const& b) {
+        return path_parts::same(a.parent_path(), b.parent_path());
+    };
+    return one && other && same_folder(one->path(), other->path()) &&
+           same_folder(one->storage_key, other->storage_key);
+}
+
 bool opening::is_there(fs::path const& video) {
     std::error_code error;
     auto const type = fs::status(video, error).type();

@@ -37,6 +37,8 @@ VideoPipeRequest pictures_of(ffmpeg::probe::MediaInfo const& media, std::filesys
 
 // The same path means the same film, also after it was opened again. Nothing is the same as nothing.
 bool same_film(OpenedVideo const* one, OpenedVideo const* other);
+// In one folder, also where their links lead.
+bool lie_together(OpenedVideo const* one, OpenedVideo const* other);
 
 namespace opening {
 

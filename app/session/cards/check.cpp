@@ -1,6 +1,7 @@
 #include "app/session/cards/check.h"
 
 #include "app/session/card/texts.h"
+#include "app/session/cards/draft.h"
 #include "app/session/turn.h"
 #include "core/base/extensions.h"
 #include "core/base/path_parts.h"
@@ -17,6 +18,7 @@
 #include "core/safety.h"
 #include "core/subtitles/ops.h"
 #include "core/subtitles/translate.h"
+#include "core/whisper/transcriber.h"
 
 #include <algorithm>
 #include <chrono>
@@ -141,6 +143,22 @@ bool may_have_key(core::secrets::KeyStore const* keys, std::string_view provider
     return !key || *key;
 }
 
+// For an output outside the folders that are allowed the user may still choose one. A batch goes on without the files that
+// it can't take.
+std::expected<std::string, std::string> foreseen(CommandAnswer const& answer) {
+    if (auto const* const refused = std::get_if<card_phase::Refused>(&answer.outcome);
+        refused && !refused->outside_folders)
+        return std::unexpected(refused->reason);
+    auto const* const batch = std::get_if<core::jobs::batch::BatchPlan>(&answer.outcome);
+    std::string left_out;
+    for (auto const& line : batch ? *batch : core::jobs::batch::BatchPlan())
+        if (auto const* const refused = std::get_if<core::jobs::Refused>(&line.state))
+            left_out += fmt::format("\nNot for {}: {}", line.entry, refused->reason);
+    if (batch && std::ranges::none_of(*batch, &core::jobs::batch::BatchLine::runnable))
+        return std::unexpected(left_out);
+    return left_out;
+}
+
 } // namespace
 
 CommandAnswer check_command(core::jobs::ProposedCommand const& proposed, Film const& film,
@@ -230,6 +248,12 @@ SpeechAnswer check_speech(core::whisper::WhisperModel const& model, Choices cons
     return answer;
 }
 
+std::optional<std::string> speech_refusal(card_kind::Transcription const& speech, Film const& film) {
+    if (film->media.audio_tracks.empty()) return std::string(tr("Card.NoSound"));
+    auto const known = core::whisper::check_language(speech.language);
+    return known ? std::nullopt : std::optional(core::whisper::text_of(known.error()));
+}
+
 std::expected<card_kind::Translation::Size, std::string> read_subtitles(fs::path const& file) {
     auto const read = core::subtitles::ops::load(file);
     if (!read) return std::unexpected(std::string(tr("Translate.ReadFailed")));
@@ -238,6 +262,31 @@ std::expected<card_kind::Translation::Size, std::string> read_subtitles(fs::path
     if (cues.empty())
         return std::unexpected(std::string(tr(all.empty() ? "Translate.NoCues" : "Translate.OnlyComments")));
     return card_kind::Translation::Size{cues.size(), core::subtitles::translate::plan_batches(cues).size()};
+}
+
+std::expected<std::string, std::string> foresee(core::chat::parser::AcceptedAction const& action,
+                                                Film const& film, Choices const& choices, Keys const& keys,
+                                                Means const& means, core::CancelToken const& cancel) {
+    using Answer = std::expected<std::string, std::string>;
+    auto const card = TRY(draft_card(action, film, choices, keys));
+    return core::match(
+        card.kind,
+        [&](card_kind::FfmpegCommand const& command) -> Answer {
+            if (command.proposed) return foreseen(check_command(*command.proposed, film, means));
+            auto const assembled = TRY(check_assembly(command.assembly->files, film, means, cancel));
+            return foreseen(assembled.check);
+        },
+        [&](card_kind::Transcription const& speech) -> Answer {
+            if (auto refusal = speech_refusal(speech, film)) return std::unexpected(*std::move(refusal));
+            auto const& model = *core::match(speech.model, [](auto const& status) { return status.model; });
+            auto const who = check_speech(model, choices, keys.get(), film, means);
+            return who.why_nobody ? "\nIts card says: " + *who.why_nobody : "";
+        },
+        [](card_kind::Translation const& translation) -> Answer {
+            TRY(read_subtitles(translation.request.input));
+            return "";
+        },
+        [](card_kind::SubtitleEdit const&) -> Answer { return ""; });
 }
 
 } // namespace AiSelkwin::session::card_check

@@ -6,6 +6,7 @@
 #include "app/session/card.h"
 #include "app/session/player_state.h"
 #include "core/base/cancel.h"
+#include "core/chat/parser.h"
 #include "core/ffmpeg/catalog/slot.h"
 #include "core/secrets.h"
 
@@ -66,8 +67,18 @@ struct SpeechAnswer {
 SpeechAnswer check_speech(core::whisper::WhisperModel const& model, Choices const& choices,
                           core::secrets::KeyStore const* keys, Film const& film, Means const& means);
 
+// Why nobody could write down what is said, whoever listens.
+std::optional<std::string> speech_refusal(card_kind::Transcription const& speech, Film const& film);
+
 // How much there is to translate; the error is a text for the card.
 [[nodiscard]] std::expected<card_kind::Translation::Size, std::string>
 read_subtitles(std::filesystem::path const& file);
+
+// Goes through an action's checks before it has a card. What else the model is to know of that card; the error is why it
+// would refuse.
+[[nodiscard]] std::expected<std::string, std::string>
+foresee(core::chat::parser::AcceptedAction const& action, Film const& film, Choices const& choices,
+        std::shared_ptr<core::secrets::KeyStore const> const& keys, Means const& means,
+        core::CancelToken const& cancel);
 
 } // namespace AiSelkwin::session::card_check

@@ -11,7 +11,6 @@
 #include "core/jobs/fitting.h"
 #include "core/safety.h"
 #include "core/whisper/install.h"
-#include "core/whisper/transcriber.h"
 
 #include <chrono>
 #include <utility>
@@ -128,9 +127,8 @@ void Cards::take_check(ActionCard& card, card_check::CommandAnswer answer) {
 }
 
 void Cards::start_check(ActionCard& card, card_kind::Transcription const& speech) {
-    if (card.film->media.audio_tracks.empty()) return refuse(card, {shown("Card.NoSound")});
-    if (auto const known = whisper::check_language(speech.language); !known)
-        return refuse(card, {whisper::text_of(known.error())});
+    if (auto refusal = card_check::speech_refusal(speech, card.film))
+        return refuse(card, {*std::move(refusal)});
     auto const& model = *core::match(speech.model, [](auto const& status) { return status.model; });
     card.phase = card_phase::Checking{Errand(
         looking_, "slk-speech-check",

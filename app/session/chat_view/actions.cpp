@@ -8,7 +8,6 @@
 #include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/i18n.h"
-#include "core/jobs/checks.h"
 #include "core/safety.h"
 
 #include <algorithm>
@@ -57,15 +56,6 @@ bool lacked_video(chat::parser::RejectReason const& reason) {
 bool chooses_provider(chat::UiCommand const& command) {
     return std::holds_alternative<chat::SetProvider>(command) ||
            std::holds_alternative<chat::SetModel>(command);
-}
-
-// In one folder, also where their links lead.
-bool lie_together(Film const& one, Film const& other) {
-    auto const same_folder = [](std::filesystem::path const& a, std::filesystem::path const& b) {
-        return path_parts::same(a.parent_path(), b.parent_path());
-    };
-    return one && same_folder(one->path(), other->path()) &&
-           same_folder(one->storage_key, other->storage_key);
 }
 
 bool is_outcome(ChatRow const& row) {
@@ -122,7 +112,8 @@ void ChatView::asked_film_opened(Film const& film) {
     auto const* const awaited = finished_ ? std::get_if<ComingFilm>(&finished_->subject) : nullptr;
     if (!awaited || !path_parts::same(awaited->film, film->path())) return;
     finished_->position.reset();
-    finished_->subject = OpenFilm{film, !lie_together(finished_->asked_about, film)};
+    finished_->subject =
+        OpenFilm{film, !core::player::lie_together(finished_->asked_about.get(), film.get())};
 }
 
 void ChatView::asked_film_did_not_open(Path const& film) {
@@ -187,13 +178,7 @@ void ChatView::refresh_directory() {
                 return tell_outcome("refresh_directory", {.text = tr_args("Action.FolderNotRead", {reason})});
             }
             companions_.replace(**found);
-            auto const& [included, pending] = companions_.scan();
-            tell_outcome(
-                "refresh_directory",
-                {.done = true,
-                 .text = tr_args("Action.FolderRefreshed",
-                                 {std::to_string(included.size()), core::jobs::format_list(included),
-                                  std::to_string(pending.size()), core::jobs::format_list(pending)})});
+            tell_outcome("refresh_directory", {.done = true, .text = text_of(companions_.scan())});
         });
 }
 

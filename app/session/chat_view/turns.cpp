@@ -161,7 +161,7 @@ void ChatView::start_turn(Question question) {
                         .prompt =
                             prompt_of(question.player, is_elsewhere ? film->beside : companions_.scan()),
                         .prompt_tail = cards_.created_files_text(),
-                        .speech = provider_.choices().speech,
+                        .choices = provider_.choices(),
                         .services = services_.turns,
                         .session = session_};
     running_.emplace(RunningTurn{.answer = StreamedAnswer(rows_), .question = std::move(question)});

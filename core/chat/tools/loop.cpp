@@ -6,8 +6,11 @@
 #include "core/chat/actions.h"
 #include "core/chat/parser/json_block.h"
 #include "core/chat/tools/catalog.h"
+#include "core/i18n.h"
 #include "core/providers/tool_calls.h"
 
+#include <algorithm>
+#include <fmt/format.h>
 #include <iterator>
 #include <nlohmann/json.hpp>
 #include <stop_token>
@@ -25,11 +28,17 @@ void begin_paragraph(std::string& text) {
     if (!text.empty()) text += "\n\n";
 }
 
+bool opens_video(ToolCall const& call) {
+    auto const arguments = providers::read_arguments(call.arguments);
+    return call.name == "app_command" && arguments &&
+           json::as_text(json::member(*arguments, "command")) == "open_video";
+}
+
 // The turn as long as tools are offered.
 class ToolTurn {
 public:
     ToolTurn(ToolLoopRequest const& request, SessionRequest const& running)
-        : request_(request), running_(running), tools_(action_tools()) {
+        : request_(request), running_(running), tools_(action_tools()), video_(request.video) {
         if (request.ffmpeg) offer(knowledge_tools());
         if (request.perception) offer(read_only_tool_specs(*request.perception));
     }
@@ -108,6 +117,10 @@ private:
     }
 
     void take_step(providers::ProviderAnswer answer) {
+        // What the model does next takes the place of what was refused before.
+        if (std::ranges::any_of(answer.tool_calls, actions::find, &ToolCall::name))
+            outcome_.reply.rejected.clear();
+        lacks_video_ = false;
         providers::ToolStep step{.text = std::move(answer.text), .received = std::move(answer.received)};
         for (ToolCall const& call : answer.tool_calls) {
             auto [text, images] = answer_call(call);
@@ -127,12 +140,57 @@ private:
         if (request_.ffmpeg && call.name == ffmpeg_help)
             return {help_answer(*request_.ffmpeg, call, request_.token)};
         if (request_.ffmpeg && call.name == recipe) return {recipe_answer(*request_.ffmpeg, call)};
+        // The rest of such an answer is meant for the video that didn't open.
+        if (lacks_video_ && !opens_video(call))
+            return {fmt::format("rejected: {}", i18n::tr("Action.VideoDidNotOpen"))};
         if (request_.perception && offers(*request_.perception, call.name)) return perceive(call);
 
         called_an_action_ |= actions::find(call.name) != nullptr;
-        auto checked = parser::tool_call_result(call, request_.video, outcome_.reply);
+        auto& reply = outcome_.reply;
+        auto const before = reply.actions.size();
+        auto checked = parser::tool_call_result(call, video_, reply);
         if (checked.block) recorded_ += "\n\n" + *checked.block;
+        bool const accepted = reply.actions.size() > before;
+        auto const found = accepted ? request_.look_into(reply.actions.back()) : "";
+        lacks_video_ = opens_video(call) && !(accepted && found);
+        if (!accepted) return {std::move(checked.answer)};
+        if (!found) {
+            reply.actions.pop_back();
+            return {parser::rejected_note(reply, call.name, parser::CardRefuses{found.error()})};
+        }
+        checked.answer += *found;
+        if (reply.actions.back().video_to_open())
+            follow_video();
+        else if (takes_a_place(*checked.block))
+            checked.answer += "\nIt takes the place of the one that you proposed before for the same file.";
         return {std::move(checked.answer)};
+    }
+
+    // The user needn't see a video open that the model has only looked into.
+    void follow_video() {
+        auto const& actions = outcome_.reply.actions;
+        works_.emplace_back();
+        if (video_) video_ = *actions.back().video_to_open();
+        if (actions.size() > 1 && actions.end()[-2].video_to_open()) drop(actions.size() - 2);
+    }
+
+    // Who mends one of two calls often sends both again. Each file gets one card.
+    bool takes_a_place(std::string const& block) {
+        auto const& newest = outcome_.reply.actions.back();
+        works_.emplace_back();
+        if (spec_of(newest.action).action_class != actions::ActionClass::WritesFiles) return false;
+        auto const* const output = newest.output();
+        works_.back() = output ? output->native() : video_->native() + block;
+        auto const earlier = std::ranges::find(works_, works_.back()) - works_.begin();
+        if (earlier + 1 == std::ssize(works_)) return false;
+        drop(static_cast<std::size_t>(earlier));
+        return true;
+    }
+
+    void drop(std::size_t action) {
+        auto const at = static_cast<std::ptrdiff_t>(action);
+        outcome_.reply.actions.erase(outcome_.reply.actions.begin() + at);
+        works_.erase(works_.begin() + at);
     }
 
     CallAnswer perceive(ToolCall const& call) {
@@ -149,6 +207,9 @@ private:
     perception::PerceptionBudget budget_;
     ToolTurnOutcome outcome_;
     std::string recorded_;
+    std::optional<std::filesystem::path> video_; // that the turn is about by now
+    std::vector<std::string> works_;             // what each accepted action writes, if it does
+    bool lacks_video_ = false;
     bool called_an_action_ = false;
 };
 

@@ -38,6 +38,10 @@ struct ToolLoopRequest {
     std::optional<std::filesystem::path> video;
     std::optional<FfmpegToolContext> ffmpeg;                   // offers ffmpeg_help and recipe
     perception::PerceptionContext const* perception = nullptr; // offers the tools that perceive the video
+    // What the model is to know of an action that was accepted. The error is why its card would refuse it: the
+    // model hears it while it can still propose something better.
+    std::function<std::expected<std::string, std::string>(parser::AcceptedAction const&)> look_into =
+        [](auto const&) { return std::string(); };
     std::function<void(perception::PerceptionStatus const&)> on_status;
     std::function<void(perception::MeasuredSpans)> on_spans;
 };

@@ -135,8 +135,9 @@ TEST(Actions, ThatFollowAnOpenedFilmAreAboutIt) {
     for (auto const& c : cases) {
         SCOPED_TRACE(c.asked + " " + c.opened);
         ChatBench bench;
+        std::filesystem::create_directory(bench.folder.path() / "private");
         for (auto const* const name : {"clip.mp4", "next.mp4", "other.mp4", "private/party.mp4"})
-            bench.folder.file(name);
+            std::filesystem::copy_file(aiselkwin_tests::small_film(), bench.folder.path() / name);
         std::filesystem::create_symlink("private/party.mp4", bench.folder.path() / "link.mp4");
         auto const film_named = [&](std::string const& name) {
             auto film = *bench.film(name);
@@ -241,9 +242,11 @@ TEST(Pictures, GoToTheModelWithNothingAboutAnotherFilm) {
     core::player::OpenedVideo opened;
     opened.media.path = aiselkwin_tests::small_film();
     opened.media.video_codec = "h264";
+    opened.ffmpeg = {"ffmpeg", "ffprobe"};
     opened.beside.included = {"its own.srt"};
     bench.player = {.film = std::make_shared<core::player::OpenedVideo const>(opened), .ffmpeg = "ffmpeg"};
-    auto const party = bench.folder.file("party.mp4");
+    auto const party = bench.folder.path() / "party.mp4";
+    std::filesystem::copy_file(opened.media.path, party);
     bench.server.answer(
         {.calls = {call("capture_frame", "{}"),
                    call("app_command", R"({"command":"open_video","value":")" + party.native() + "\"}")}});

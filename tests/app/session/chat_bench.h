@@ -66,6 +66,7 @@ struct ChatBench {
         opened.media.duration = core::seconds(60);
         opened.media.video_codec = "h264";
         opened.folder = folder.path();
+        opened.ffmpeg = {"ffmpeg", "ffprobe"};
         opened.storage_key = opened.media.path.native();
         return std::make_shared<core::player::OpenedVideo const>(std::move(opened));
     }

@@ -3,6 +3,7 @@
 #include "chat_bench.h"
 
 #include "core/chat/history_store/files.h"
+#include "tests/support/media.h"
 
 namespace AiSelkwin::session {
 namespace {
@@ -165,7 +166,7 @@ TEST(History, GoesOnWithTheFilmThatTheModelOpens) {
     aiselkwin_tests::TemporaryFolder kept;
     HistoryBench bench(kept.path());
     auto const clip = bench.film("clip.mp4"), next = bench.film("next.mp4");
-    bench.folder.file("next.mp4", "a film");
+    std::filesystem::copy_file(aiselkwin_tests::small_film(), bench.folder.path() / "next.mp4");
     bench.open(next);
     bench.talk("Old question", "Old answer");
     bench.open(clip);
@@ -190,7 +191,7 @@ TEST(History, ClosesWithTheFilmThatTheModelOpenedAgain) {
     aiselkwin_tests::TemporaryFolder kept;
     HistoryBench bench(kept.path());
     auto const clip = bench.film("clip.mp4");
-    bench.folder.file("clip.mp4", "a film");
+    std::filesystem::copy_file(aiselkwin_tests::small_film(), bench.folder.path() / "clip.mp4");
     bench.open(clip);
     bench.server.answer(
         {.calls = {{"call-1", "app_command", R"({"command":"open_video","value":"clip.mp4"})"}}});

@@ -5,6 +5,10 @@
 #include "core/base/channel.h"
 #include "tests/support/http_server.h"
 #include "tests/support/keyring.h"
+#include "tests/support/media.h"
+
+#include <fstream>
+#include <sys/stat.h>
 
 namespace AiSelkwin::session {
 namespace {
@@ -197,6 +201,19 @@ TEST(Turns, StopAtOnceWhateverTheyWaitFor) {
     EXPECT_LT(time_to_stop(bench), at_once);
 
     bench.choose("openai");
+    auto film = *bench.film("clip.mkv");
+    auto const looks = bench.folder.path() / "looks"; // opens for reading once somebody writes
+    ASSERT_EQ(::mkfifo(looks.c_str(), 0600), 0);
+    film.ffmpeg = {bench.folder.program("ffmpeg", R"(exec ffmpeg "$@")"),
+                   bench.folder.program("ffprobe", "echo > " + looks.native() + "\nexec sleep 600")};
+    bench.player.film = std::make_shared<core::player::OpenedVideo const>(std::move(film));
+    bench.folder.file("next.mkv");
+    bench.server.answer(
+        {.calls = {{"call", "app_command", R"({"command":"open_video","value":"next.mkv"})"}}});
+    bench.say("The next one");
+    std::ifstream(looks).get();
+    EXPECT_LT(time_to_stop(bench), at_once);
+
     bench.server.answer({.text = {"Here I am."}});
     bench.say("And now?");
     bench.until_answered();
@@ -210,9 +227,9 @@ TEST(Turns, AskAboutTheNextFailureUnlessTheUserStops) {
         ChatBench bench;
         bench.choices.provider->max_retries = 3;
         bench.player.film = bench.film("clip.mp4");
-        std::string const refused = R"({"output":"cut.mp4","arguments":"-f tee"})";
-        bench.server.answer({.calls = {{"call-1", "ffmpeg", refused}, {"call-2", "ffmpeg", refused}}});
-        bench.server.answer({.text = {"Press Run."}});
+        std::string const refused =
+            "```json\n{\"action\":\"ffmpeg\",\"output\":\"cut.mp4\",\"arguments\":\"-f tee\"}\n```\n";
+        bench.server.answer({.text = {refused + refused}});
         bench.server.play([&](core::Json const&) {
             asked.open();
             answers.wait();
@@ -228,7 +245,63 @@ TEST(Turns, AskAboutTheNextFailureUnlessTheUserStops) {
         if (stops) bench.chat.stop();
         answers.open();
         bench.until_answered();
-        EXPECT_EQ(bench.server.requests().size(), stops ? 3 : 4);
+        EXPECT_EQ(bench.server.requests().size(), stops ? 2 : 3);
+    }
+}
+
+// What it mends the user never sees; what it can't mend is one line.
+TEST(Turns, TellTheModelAtOnceWhatItsCardWouldRefuse) {
+    ChatBench bench;
+    bench.player.film = bench.film("clip.mp4");
+    auto const cut = [](std::string const& options) {
+        return aiselkwin_tests::ModelAnswer{
+            .calls = {{"call", "ffmpeg", R"({"output":"cut.mp4","arguments":")" + options + "\"}"}}};
+    };
+    bench.server.answer(cut("-f tee"));
+    bench.server.answer(cut("-t 2"));
+    bench.server.answer({.text = {"Here it is."}});
+    bench.say("Cut it");
+    bench.until_answered();
+    EXPECT_THAT(bench.server.requests().at(1).body, HasSubstr("rejected: muxer 'tee'"));
+    EXPECT_THAT(bench.chat.cards().all(), SizeIs(1));
+    EXPECT_THAT(bench.texts(), ElementsAre("Cut it", "Here it is."));
+
+    bench.server.answer(cut("-f tee"));
+    bench.server.answer({.text = {"It can't be done."}});
+    bench.say("Cut it in two");
+    bench.until_answered();
+    EXPECT_THAT(bench.chat.cards().all(), SizeIs(1));
+    EXPECT_THAT(bench.texts().back(), HasSubstr("muxer 'tee'"));
+}
+
+TEST(Turns, FollowTheFilmThatTheModelOpens) {
+    ChatBench bench;
+    auto film = *bench.film("clip.mp4");
+    film.storage_key = std::filesystem::canonical(bench.folder.file("clip.mp4"));
+    bench.player.film = std::make_shared<core::player::OpenedVideo const>(std::move(film));
+    std::filesystem::copy_file(aiselkwin_tests::small_film(), bench.folder.path() / "other.mp4");
+    bench.folder.file("clip.srt", "1\n00:00:01,000 --> 00:00:02,000\nOf the clip\n");
+    bench.folder.file("other.srt", "1\n00:00:01,000 --> 00:00:02,000\nOf the other\n");
+    bench.folder.file("broken.mp4", "no film");
+    struct {
+        std::string opened;
+        std::vector<std::string> told;
+    } const cases[] = {
+        {"other.mp4", {"Duration: 00:00:02", "Of the other"}},
+        {aiselkwin_tests::small_film().native(), {"error: " + std::string(tr("Action.VideoElsewhere"))}},
+        {"broken.mp4", {"rejected: " + std::string(tr("Player.Unreadable"))}},
+    };
+    for (auto const& c : cases) {
+        bench.server.answer(
+            {.calls = {{"call-1", "app_command", R"({"command":"open_video","value":")" + c.opened + "\"}"},
+                       {"call-2", "read_transcript", "{}"}}});
+        bench.server.answer({.text = {"Done"}});
+        bench.say("What do they say in the other one?");
+        bench.until([&] { return !bench.chat.answering(); });
+        for (auto const& told : c.told)
+            EXPECT_THAT(bench.server.requests().back().body, HasSubstr(told)) << c.opened;
+        bench.chat.asked_film_did_not_open(bench.folder.path() / c.opened);
+        bench.until_answered();
     }
 }
 

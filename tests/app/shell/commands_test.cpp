@@ -177,10 +177,8 @@ TEST(Commands, TheModelHearsWhyAVideoDidNotOpen) {
     bench.open();
     bench.command({R"({"command":"open_video","value":"broken.mp4"})"});
     bench.until([&] { return !bench.outcomes().empty(); });
-    auto const failed = [](std::string_view why) {
-        return tr_args("Chat.ActionFailed", {"open_video", why});
-    };
-    EXPECT_THAT(bench.outcomes(), ElementsAre(failed(tr("Player.Unreadable"))));
+    EXPECT_THAT(bench.outcomes(),
+                ElementsAre(tr_args("Chat.ActionFailed", {"app_command", tr("Player.Unreadable")})));
 
     bench.later_copy.send(Open{bench.film});
     bench.until_open(bench.film);
@@ -188,7 +186,8 @@ TEST(Commands, TheModelHearsWhyAVideoDidNotOpen) {
     bench.command({R"({"command":"open_video","value":"films/other.mp4"})"});
     bench.later_copy.send(Open{bench.film}); // before it is there
     bench.until([&] {
-        return !bench.outcomes().empty() && bench.outcomes().back() == failed(tr("Card.VideoChanged"));
+        return bench.outcomes().back() ==
+               tr_args("Chat.ActionFailed", {"open_video", tr("Card.VideoChanged")});
     });
     bench.until_open(bench.film);
 }
@@ -205,11 +204,12 @@ TEST(Commands, LetTheModelGoOnWithTheFilmThatItOpens) {
                  {"call-2", "ffmpeg", R"({"output":"cut.mp4","arguments":"-t 1 -c copy"})"}}});
         bench.server.answer({.text = {"Press Run."}});
         bench.ask("Open it and keep its first second");
-        EXPECT_EQ(bench.app->player().video(), film);
+        bench.until_open(film);
         ASSERT_EQ(conversation.cards().all().size(), cards);
         EXPECT_EQ(conversation.cards().all().back().film->path(), party);
     }
-    EXPECT_EQ(bench.outcomes().back(), tr_args("Chat.ActionFailed", {"ffmpeg", tr("Action.VideoElsewhere")}));
+    EXPECT_THAT(bench.outcomes(),
+                testing::Contains(tr_args("Chat.ActionFailed", {"ffmpeg", tr("Action.VideoElsewhere")})));
 }
 
 TEST(Commands, SaysOnceThatASettingLastsForThisSessionOnly) {

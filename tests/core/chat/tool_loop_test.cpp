@@ -241,6 +241,61 @@ TEST_F(ToolLoop, AsksNobodyWhenItWasStoppedBeforeItBegan) {
     EXPECT_THAT(conversation.snapshot_messages(), SizeIs(0));
 }
 
+// Cards for "-an" would refuse.
+TEST_F(ToolLoop, KeepsOnlyTheBestOfWhatTheModelProposes) {
+    auto const cut = [](std::string const& options, std::string const& output = "cut.mp4") {
+        return call("ffmpeg", R"({"arguments":")" + options + R"(","output":")" + output + "\"}");
+    };
+    auto const open = [](std::string const& video) {
+        return call("app_command", R"({"command":"open_video","value":")" + video + "\"}");
+    };
+    auto const film = aiselkwin_tests::small_film().native();
+    struct {
+        std::vector<std::vector<providers::ToolCall>> steps;
+        std::vector<std::string> accepted, rejected;
+    } const cases[] = {
+        {{{cut("-an"), cut("-t 1", "b.mp4")}, {cut("-t 2"), cut("-t 1", "b.mp4")}}, {"-t 2", "-t 1"}, {}},
+        {{{cut("-an")}, {call("ffmpeg_help")}}, {}, {"ffmpeg"}},
+        {{{cut("-t 1")}, {cut("-t 2")}}, {"-t 2"}, {}},
+        {{{call("transcribe"), open(film), call("transcribe"), call("transcribe")}},
+         {"transcribe", "app_command", "transcribe"},
+         {}},
+        {{{open(film), cut("-an")}, {open(film), cut("-t 1")}}, {"app_command", "-t 1"}, {}},
+        {{{open("no.mp4"), cut("-t 1")}}, {}, {"app_command"}},
+        {{{open("no.mp4"), open(film), cut("-t 1")}}, {"app_command", "-t 1"}, {"app_command"}},
+    };
+    for (auto const& c : cases) {
+        for (auto const& calls : c.steps)
+            server.answer({.calls = calls});
+        server.answer({.text = {"Done"}});
+        auto const told = [](parser::AcceptedAction const& accepted) {
+            auto const* const command = std::get_if<FfmpegAction>(&accepted.action);
+            return command ? command->arguments : std::string(spec_of(accepted.action).name);
+        };
+        auto const outcome =
+            run_tool_loop({.session = conversation,
+                           .refusals = refusals,
+                           .client = client,
+                           .provider = provider,
+                           .model = "model-1",
+                           .text = "Go",
+                           .text_sink = [](std::string_view) {},
+                           .video = "/film.mkv",
+                           .ffmpeg = ffmpeg_context(),
+                           .look_into = [&](auto const& accepted) -> std::expected<std::string, std::string> {
+                               if (told(accepted) == "-an") return std::unexpected("no");
+                               return "";
+                           }});
+        ASSERT_TRUE(outcome) << text_of(outcome.error());
+        std::vector<std::string> accepted, rejected;
+        std::ranges::transform(outcome->reply.actions, std::back_inserter(accepted), told);
+        for (auto const& refused : outcome->reply.rejected)
+            rejected.push_back(refused.action.value());
+        EXPECT_EQ(accepted, c.accepted);
+        EXPECT_EQ(rejected, c.rejected);
+    }
+}
+
 TEST_F(ToolLoop, EndsWhenTheUserStopsIt) {
     server.answer({.text = {"Never"}, .calls = {call("refresh_directory")}});
     auto const outcome = run_tool_loop({.session = conversation,
