@@ -114,8 +114,10 @@ fs::path FollowedFolder::path() const {
 }
 
 bool has_program_for(fs::path const& path) {
+    std::error_code ignored;
+    auto const name = fs::is_directory(path, ignored) ? path / "" : path; // the last '/' tells a folder
     std::unique_ptr<char, decltype(&g_free)> const type(
-        g_content_type_guess(path.filename().c_str(), nullptr, 0, nullptr), &g_free);
+        g_content_type_guess(name.c_str(), nullptr, 0, nullptr), &g_free);
     auto* const program = g_app_info_get_default_for_type(type.get(), false);
     if (program) g_object_unref(program);
     return program != nullptr;

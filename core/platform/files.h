@@ -50,7 +50,7 @@ private:
     Descriptor folder_;
 };
 
-// Whether the desktop knows a program that opens files of such a name.
+// Whether the desktop knows a program that opens such a file or folder.
 [[nodiscard]] bool has_program_for(fs::path const& path);
 
 } // namespace aiselkwin_core::platform

@@ -5,6 +5,8 @@
 #include "tests/support/temporary_folder.h"
 
 #include <cerrno>
+#include <cstdlib>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 
@@ -74,6 +76,19 @@ TEST(FollowedFolder, IsFoundUnderItsNewName) {
     EXPECT_EQ(through_link.path(), root / "holiday/day");
     fs::remove_all(root / "holiday");
     EXPECT_EQ(followed.path(), day);
+}
+
+TEST(ProgramFor, IsKnownForFilmsAndFolders) {
+    fs::path const programs = fs::path(std::getenv("XDG_DATA_HOME")) / "applications";
+    fs::create_directory(programs);
+    std::ofstream(programs / "viewer.desktop")
+        << "[Desktop Entry]\nType=Application\nName=Viewer\nExec=true %f\n";
+    std::ofstream(programs / "mimeapps.list")
+        << "[Default Applications]\nvideo/mp4=viewer.desktop\ninode/directory=viewer.desktop\n";
+    TemporaryFolder const folder;
+    EXPECT_TRUE(platform::has_program_for(folder.path()));
+    EXPECT_TRUE(platform::has_program_for(folder.path() / "film.mp4"));
+    EXPECT_FALSE(platform::has_program_for(folder.path() / "film.unheard-of"));
 }
 
 } // namespace
