@@ -151,7 +151,6 @@ std::vector<StoredMessage> fit_to_limits(std::vector<StoredMessage> messages, st
         if (size > largest_file) break;
         --first;
     }
-    first = std::ranges::find(first, messages.end(), StoredRole::User, &StoredMessage::role);
     messages.erase(messages.begin(), first);
     return messages;
 }

@@ -33,7 +33,7 @@ std::optional<StoredMessage> stored_from_message(providers::ChatMessage message,
 std::optional<std::filesystem::path> history_dir();
 
 // Shortens overlong messages and drops the oldest until the conversation fits into a file that can be read
-// back, and begins with the user's.
+// back.
 std::vector<StoredMessage> fit_to_limits(std::vector<StoredMessage> messages, std::string_view key);
 
 struct NotSetAside { // the unusable file is still in place, and nothing was written

@@ -233,13 +233,13 @@ TEST_F(HistoryStoreTest, TellsOnceThatItCannotWrite) {
     EXPECT_FALSE(fs::exists(temporary.path() / "iaselkwin"));
 }
 
-TEST(HistoryLimits, DropTheOldestUpToAQuestion) {
+TEST(HistoryLimits, DropTheOldest) {
     std::vector<StoredMessage> many;
     for (int i = 0; i < 250; i++)
         many.push_back({i % 3 == 0 ? StoredRole::User : StoredRole::Action, std::to_string(i), i});
     auto const fitted = fit_to_limits(many, "key");
-    EXPECT_EQ(fitted.front().at, 51);
-    EXPECT_THAT(fitted, SizeIs(199));
+    EXPECT_EQ(fitted.front().at, 50);
+    EXPECT_THAT(fitted, SizeIs(200));
 
     std::vector<StoredMessage> const large(3, {StoredRole::User, std::string(200'000, 'x'), 1});
     EXPECT_THAT(fit_to_limits(large, "key"), SizeIs(2));
