@@ -7,6 +7,7 @@
 #include "core/base/timecode.h"
 #include "core/chat/parser.h"
 #include "core/ffmpeg/allow/formats.h"
+#include "core/ffmpeg/gate/file_names.h"
 #include "core/files.h"
 #include "core/i18n.h"
 #include "core/safety.h"
@@ -37,7 +38,7 @@ bool leads_up(fs::path const& path) {
 
 // Such a name means one file of the folder, to ffmpeg too.
 bool is_plain_name(std::string_view written) {
-    return !leads_up(written) && !written.contains('%');
+    return !leads_up(written) && !ffmpeg::gate::begins_counter(written);
 }
 
 bool is_media_input(fs::path const& path) {
@@ -78,7 +79,7 @@ std::expected<CheckedAssemble, std::string> check_media_paths(chat::Assemble con
         if (!files::is_plain_file(input)) return refuse_input("Action.InputMissing", at + 1);
         if (!is_media_input(input)) return refuse_input("Action.InputNotMedia", at + 1);
     }
-    if (!is_plain_name(action.output) || checked.output.filename().native().contains('%'))
+    if (!is_plain_name(action.output) || ffmpeg::gate::begins_counter(checked.output.filename().native()))
         return refuse("Action.OutputPlainName");
     if (!assemble::default_encoders(checked.output))
         return std::unexpected(assemble::text_of(assemble::AssembleError(assemble::NotMediaOutput())));
