@@ -27,6 +27,10 @@ namespace gate = ffmpeg::gate;
 constexpr log::Logger logger{"aiselkwin_core::jobs::batch"};
 constexpr std::string_view placeholder = "{name}";
 
+std::string name_of(fs::path const& film) {
+    return path_parts::display(path_parts::stem(film).value_or(""));
+}
+
 // "*" stands for any characters, "?" for one.
 bool matches(std::string_view pattern, std::string_view name) {
     std::size_t p = 0, n = 0;
@@ -85,7 +89,9 @@ std::vector<Entry> entries_of(std::vector<std::string> const& batch, fs::path co
         }
         bool found = false;
         for (auto const& name : file_names(folder)) {
-            if ((name.starts_with('.') && !pattern.starts_with('.')) || !matches(pattern, name)) continue;
+            if (name.starts_with('.') && !pattern.starts_with('.')) continue;
+            // Cameras write ".MP4".
+            if (!matches(text::ascii_lower(pattern), text::ascii_lower(name))) continue;
             add(name);
             found = true;
         }
@@ -108,10 +114,20 @@ std::string_view why_refused(safety::PathRefusal refusal) {
     return "no video is loaded, so there is no folder to read";
 }
 
+// So that each film may take the subtitles or the sound beside it: "-i {name}.srt".
+std::string with_name(std::string const& arguments, std::string_view name) {
+    auto parts = ffmpeg::run::split_arguments(arguments).value_or(std::vector<std::string>());
+    for (auto& part : parts)
+        part = text::replace_all(part, placeholder, name);
+    // A name that cannot be written so is refused with its reason.
+    return ffmpeg::run::join_arguments(parts).value_or(text::replace_all(arguments, placeholder, name));
+}
+
 // The command as one file of the batch gets it.
 ProposedCommand command_for(ffmpeg::probe::MediaInfo const& film, fs::path const& output,
                             ProposedCommand command, fs::path const& video) {
     command.output = output;
+    command.action.arguments = with_name(command.action.arguments, name_of(film.path));
     return fitting::fitted(std::move(command), film, video);
 }
 
@@ -144,9 +160,8 @@ private:
         if (!input) return refuse(why_refused(input.error()));
         if (!files::is_plain_file(*input)) return refuse("no file of the video's folder has this name");
 
-        auto const stem = path_parts::display(path_parts::stem(*input).value_or(entry.text));
-        auto const output = safety::resolve_in_folder(video_, text::replace_all(output_, placeholder, stem),
-                                                      safety::Folders::AlsoChosen);
+        auto const output = safety::resolve_in_folder(
+            video_, text::replace_all(output_, placeholder, name_of(*input)), safety::Folders::AlsoChosen);
         if (!output && output.error() == safety::PathRefusal::LoadedVideo)
             return refuse("its output is the loaded video's own file");
         if (!output) return refuse(why_refused(output.error()));

@@ -78,8 +78,8 @@ TEST_F(Check, PlansALineForEachFileOfABatch) {
         std::vector<std::string> batch;
         std::string output, told;
     } const cases[] = {
-        {{"*.mp4"}, "{name}_small.mkv", "B.mp4: ok\na.mp4: replaces\nfilm.mp4: ok\n"},
-        {{" a.mp4 ", "", "?.mp4", "a.mp4"}, "{name}/{name}.mp4", "a.mp4: ok\nB.mp4: ok\n"},
+        {{"*.mp4"}, "{name}_small.mkv", "B.mp4: ok\na.mp4: replaces\nc.MP4: ok\nfilm.mp4: ok\n"},
+        {{" a.mp4 ", "", "?.mp4", "a.mp4"}, "{name}/{name}.mp4", "a.mp4: ok\nB.mp4: ok\nc.MP4: ok\n"},
         {{".*.mp4", "*.mov"},
          "x{name}.mp4",
          ".hidden.mp4: ok\n*.mov: no file of the video's folder matches this pattern\n"},
@@ -105,6 +105,20 @@ TEST_F(Check, PlansALineForEachFileOfABatch) {
     auto const twice = "another line of the batch writes the same file\n";
     EXPECT_EQ(told({.arguments = "", .output = "{name}.webm", .batch = {"a.mp4", "a.mkv", "c.MP4"}}),
               std::string("a.mp4: ") + twice + "a.mkv: " + twice + "c.MP4: ok\n");
+}
+
+TEST_F(Check, GivesEachFileOfABatchTheSubtitlesBesideIt) {
+    for (std::string const name : {"Anna's 1, 2", "Tom & Jerry"}) {
+        add(name + ".mp4");
+        folder.file(name + ".srt", "1\n00:00:00,000 --> 00:00:01,000\nHello\n");
+    }
+    auto const checked =
+        check({.arguments = "-vf subtitles={name}.srt", .output = "{name}-2.mp4", .batch = {"*.mp4"}});
+    auto const& plan = std::get<batch::BatchPlan>(checked);
+    ASSERT_EQ(plan.size(), 3U);
+    EXPECT_TRUE(plan[0].runnable());
+    EXPECT_TRUE(std::get<Refused>(plan[1].state).reason.contains("forbidden character: '&'"));
+    EXPECT_TRUE(std::get<Refused>(plan[2].state).reason.contains("must be an existing")); // film.mp4 has none
 }
 
 TEST_F(Check, PutsEachFileInTheLoadedVideosPlace) {
@@ -155,6 +169,7 @@ TEST_F(Check, FitsEachLineOfABatchToItsOwnFilm) {
 TEST_F(Check, RefusesAnAssemblyWithItsFirstFault) {
     add("a.mp4");
     add("part.mts");
+    add("100% us.mp4");
     folder.file("notes.txt");
     folder.file("cover.png");
     auto const refusal = [&](std::vector<std::string> inputs, std::string output = "out.mp4",
@@ -168,7 +183,7 @@ TEST_F(Check, RefusesAnAssemblyWithItsFirstFault) {
         return checked ? "" : checked.error();
     };
     EXPECT_EQ(refusal({"a.mp4", "film.mp4"}), "");
-    EXPECT_EQ(refusal({"part.mts", "a.mp4"}), "");
+    EXPECT_EQ(refusal({"part.mts", "100% us.mp4"}, "50%.mp4"), "");
     EXPECT_EQ(refusal(std::vector<std::string>(11, "a.mp4")),
               "11 files: at most 10 may be assembled in one output");
     EXPECT_TRUE(
