@@ -2,7 +2,9 @@
 
 #include "core/base/extensions.h"
 #include "core/base/numbers.h"
+#include "core/base/path_parts.h"
 #include "core/base/text.h"
+#include "core/ffmpeg/allow/encoders.h"
 #include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/gate/endless.h"
 #include "core/ffmpeg/graph.h"
@@ -264,6 +266,15 @@ std::optional<std::string> video_encoder(std::span<std::string const> output_opt
     for (auto const& option : gate::pair_output_options(output_options) | std::views::reverse)
         if (option.value && is_video_codec_option(option.name)) return option.value;
     return std::nullopt;
+}
+
+std::string used_video_encoder(std::span<std::string const> output_options,
+                               std::filesystem::path const& output) {
+    constexpr std::string_view of_h264[] = {"mp4", "mov", "mkv"};
+    if (std::ranges::count(output_options, "-vn") > 0) return "";
+    if (auto const named = video_encoder(output_options))
+        return std::string(allow::encoders::encoder_meant_by(*named));
+    return std::ranges::count(of_h264, path_parts::lower_extension(output)) > 0 ? "libx264" : "";
 }
 
 bool copies_video(std::span<std::string const> output_options) {

@@ -8,6 +8,7 @@
 #include "core/ffmpeg/gate.h"
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <span>
 #include <string>
@@ -72,6 +73,9 @@ std::optional<Duration> source_offset(gate::PreparedCommand const& command);
 bool is_video_codec_option(std::string_view option);
 // The last one named, "copy" too.
 std::optional<std::string> video_encoder(std::span<std::string const> output_options);
+// Also the one that ffmpeg takes by itself for the file, as far as anybody asks; empty for the rest.
+std::string used_video_encoder(std::span<std::string const> output_options,
+                               std::filesystem::path const& output);
 bool copies_video(std::span<std::string const> output_options);
 
 // The value of a "-map": some streams of one input, or what a filter graph made.

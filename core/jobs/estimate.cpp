@@ -26,7 +26,7 @@ constexpr log::Logger logger{"aiselkwin_core::jobs::estimate"};
 
 // How many seconds of work a second of output takes.
 constexpr double copying = 1.0 / 60;
-constexpr double encoding_unknown = 3;
+constexpr double encoding_unknown = 1; // Full HD on two processors
 
 std::ptrdiff_t count_made(PreparedCommand const& command, Kind kind) {
     auto const options = ffmpeg::gate::pair_output_options(command.output_options);
@@ -68,7 +68,11 @@ std::optional<double> output_rate(PreparedCommand const& command, Source const& 
     constexpr double usual_sound = 128e3; // what ffmpeg gives one, near enough
     auto const options = ffmpeg::gate::pair_output_options(command.output_options);
     auto const used = reading::used_streams(options);
-    auto const sounds = static_cast<double>(count_made(command, Kind::Sound));
+    auto const takes_each_sound = [](ffmpeg::gate::WrittenOption const& option) {
+        return option.name == "-map" && (option.value == "0" || option.value == "0:a");
+    };
+    auto sounds = static_cast<double>(count_made(command, Kind::Sound));
+    if (std::ranges::any_of(options, takes_each_sound)) sounds += static_cast<double>(source.sounds) - 1;
     auto const sound = chosen_rate(options, "-b:a");
     if (makes_only_sound(command))
         return sound && used.audio != reading::Use::Copied ? std::optional(*sound * sounds) : std::nullopt;
@@ -80,8 +84,8 @@ std::optional<double> output_rate(PreparedCommand const& command, Source const& 
 double work_factor(PreparedCommand const& command, SpeedClass speed) {
     if (speed == SpeedClass::Instant) return copying;
     if (speed == SpeedClass::Fast) return 1;
-    auto const encoder = reading::video_encoder(command.output_options);
-    auto const measured = encoder ? ffmpeg::run::measured_speed(*encoder) : std::nullopt;
+    auto const measured =
+        ffmpeg::run::measured_speed(reading::used_video_encoder(command.output_options, command.output));
     return measured ? std::max(copying, 1 / *measured) : encoding_unknown;
 }
 

@@ -26,6 +26,7 @@ struct Source {
     Duration length;
     std::optional<std::uint64_t> size;    // bytes
     std::optional<std::uint64_t> bitrate; // of the whole file, bits per second
+    std::size_t sounds = 1;               // tracks
 };
 struct Estimate {
     std::optional<std::uint64_t> size; // none: it depends on the content

@@ -63,8 +63,9 @@ std::optional<estimate::Estimate> estimated(PreparedCommand const& command, std:
                                             probe::MediaInfo const& source,
                                             hw::HardwareEncoders const& fast) {
     if (source.duration <= reading::stretch(command).start) return std::nullopt; // also when it is not known
-    return estimate::estimate_action(command, {source.duration, source.size, source.bitrate},
-                                     estimate::speed_class(command, fast), length);
+    return estimate::estimate_action(
+        command, {source.duration, source.size, source.bitrate, source.audio_tracks.size()},
+        estimate::speed_class(command, fast), length);
 }
 
 CommandAnswer approved(core::chat::policy::Runnable found, std::optional<Duration> length, Film const& film,

@@ -157,12 +157,12 @@ std::expected<Finished, RunError> follow(process::Child child, Clock::time_point
     return finished;
 }
 
-std::optional<std::string> video_encoder(JobCommand const& command) {
+std::string video_encoder(PreparedJob const& job) {
     auto const& arguments = match(
-        command, [](gate::PreparedCommand const& approved) -> auto const& { return approved.output_options; },
-        [](PlainJob const& job) -> auto const& { return job.arguments; });
-    auto const encoder = reading::video_encoder(arguments);
-    return encoder && encoder != "copy" ? std::optional(std::string(*encoder)) : std::nullopt;
+        job.command,
+        [](gate::PreparedCommand const& approved) -> auto const& { return approved.output_options; },
+        [](PlainJob const& plain) -> auto const& { return plain.arguments; });
+    return reading::used_video_encoder(arguments, job.output);
 }
 
 // Whether a file bears a number that the run may give: "part_%03d.mp4" begins with "part_000.mp4". How many
@@ -264,8 +264,8 @@ std::expected<std::vector<fs::path>, RunError> run_job(PreparedJob job, JobEvent
     auto finished = TRY(run_ffmpeg(job, target, chosen, events, cancel));
     if (auto fault = output_fault(temporary.now(), job.ffmpeg, finished.error_lines))
         return std::unexpected(Failed{with_reason(std::move(finished.error_lines), *std::move(fault)), 0});
-    if (auto const encoder = video_encoder(job.command); encoder && finished.speed)
-        record_speed(*encoder, *finished.speed, finished.took);
+    if (auto const encoder = video_encoder(job); finished.speed && !encoder.empty() && encoder != "copy")
+        record_speed(encoder, *finished.speed, finished.took);
     tell_of_end(finished, events);
 
     TRY(flush_output(temporary.now()));

@@ -1,9 +1,7 @@
 #include "core/jobs/fitting/command.h"
 
 #include "core/base/extensions.h"
-#include "core/base/path_parts.h"
 #include "core/base/timecode.h"
-#include "core/ffmpeg/allow/encoders.h"
 #include "core/ffmpeg/gate/file_names.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/rewiring.h"
@@ -128,12 +126,7 @@ bool Command::times_pictures() const {
 }
 
 std::string Command::video_encoder() const {
-    constexpr std::string_view of_h264[] = {"mp4", "mov", "mkv"};
-    auto const arguments = output_arguments();
-    if (std::ranges::count(arguments, "-vn") > 0) return "";
-    if (auto const named = reading::video_encoder(arguments))
-        return std::string(ffmpeg::allow::encoders::encoder_meant_by(*named));
-    return std::ranges::count(of_h264, path_parts::lower_extension(output)) > 0 ? "libx264" : "";
+    return reading::used_video_encoder(output_arguments(), output);
 }
 
 bool Command::refuses_odd_sides() const {

@@ -34,6 +34,7 @@ TEST(Estimate, KnowsTheSizeOnlyWhereItCan) {
         {{"-b:a", "192k"}, 2'400'000, "out.mp3"},
         {{"-b:v", "1M", "-b:v", "2M", "-b:a", "192k", "-an"}, 25'000'000},
         {{"-b:v", "2M", "-map", "0:v", "-map", "0:a", "-map", "1:a"}, 28'200'000},
+        {{"-b:v", "2M", "-map", "0"}, 29'800'000, "out.mkv", {.length = seconds(100), .sounds = 3}},
         {{"-filter_complex", "[0:v]hflip[v]", "-map", "[v]", "-b:v", "2M"}, 25'000'000},
         {{"-c", "copy", "-map", "0:a:0"}, {}}, // nobody knows how much of the film its sound is
         {{"-c", "copy", "-map", "1:v"}, {}},
@@ -59,12 +60,15 @@ TEST(Estimate, LearnsFromEarlierRuns) {
     EXPECT_EQ(work({"-c:v", "h264_nvenc"}), seconds(60));
     static int runs = 0; // a speed is remembered until the process ends
     auto const slow = fmt::format("slow_{}", ++runs);
-    EXPECT_EQ(work({"-c:v", slow}), seconds(180));
-    EXPECT_EQ(work({"-c:v", slow}, seconds(10)), seconds(30));
+    EXPECT_EQ(work({"-c:v", slow}), seconds(60));
+    EXPECT_EQ(work({"-c:v", slow}, seconds(10)), seconds(10));
     ffmpeg::run::record_speed(slow, 2, std::chrono::minutes(1));
     EXPECT_EQ(work({"-c:v", slow}), seconds(30));
     ffmpeg::run::record_speed(slow, 1000, std::chrono::minutes(1));
     EXPECT_EQ(work({"-c:v", slow}), seconds(1));
+
+    ffmpeg::run::record_speed("libx264", 3, std::chrono::minutes(1));
+    EXPECT_EQ(work({"-vf", "hflip"}), seconds(20)); // ffmpeg takes it by itself
 }
 
 TEST(Estimate, IsShownInFewWords) {
