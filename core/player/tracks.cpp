@@ -149,7 +149,12 @@ std::expected<Cues, std::string> extract_stream(EmbeddedText const& track,
         },
         stop);
     if (failure) return failed(*failure);
-    auto const parsed = subtitles::formats::parse(text, track.format);
+    auto parsed = subtitles::formats::parse(text, track.format);
+    if (track.format == subtitles::SubtitleFormat::Ass) {
+        // Of a file with other fields than usual, mkvmerge rewrites the lines and ffmpeg doesn't. Both keep its header.
+        auto usual = subtitles::formats::parse(text::replace_all(text, "\nFormat:", "\n;"), track.format);
+        if (usual && usual->skipped == 0) parsed = std::move(usual);
+    }
     if (!parsed) return failed(subtitles::text_of(parsed.error()));
     return shown_cues(*parsed);
 }

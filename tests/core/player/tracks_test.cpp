@@ -104,6 +104,19 @@ TEST(Tracks, ShapesThatAnEmbeddedTrackDrawsAreNoWords) {
     EXPECT_EQ(tracks::find_cue(*cues, seconds(1)), "Said\ntwice");
 }
 
+TEST(Tracks, AreReadWhereTheirHeaderTellsOfOtherFields) {
+    aiselkwin_tests::TemporaryFolder const folder;
+    auto const words =
+        folder.file("words.ass", "[Script Info]\nScriptType: v4.00+\n\n[Events]\n"
+                                 "Format: Layer, Start, End, Style, Text\n"
+                                 "Dialogue: 0,0:00:00.50,0:00:01.50,Default,Ann,0,0,0,,Hello, you\n");
+    auto const film = aiselkwin_tests::media("other_fields.mkv", {"-i", words, "-c", "copy"});
+    auto const cues =
+        tracks::extract_subtitle_track(EmbeddedText{0, subtitles::SubtitleFormat::Ass}, "ffmpeg", film);
+    ASSERT_TRUE(cues) << cues.error();
+    EXPECT_EQ(tracks::find_cue(*cues, seconds(1)), "Hello, you");
+}
+
 TEST(Tracks, FindFilesWhoseNamesAreNoText) {
     aiselkwin_tests::TemporaryFolder const folder;
     auto const broken = folder.file("film\xFF.srt");
