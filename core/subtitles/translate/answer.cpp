@@ -151,13 +151,25 @@ Translations apply_translation_answer(std::string_view answer, std::span<Numbere
         open.insert(line.number);
     Translations translations;
     auto const read = without_reasoning(answer);
+    auto source = asked.end(); // of the translation that the next line may continue
     for (auto const line : text::lines(read)) {
-        auto const answered = read_line(line);
-        if (!answered) continue;
-        if (open.erase(answered->number) > 0)
-            translations[answered->number] = with_line_breaks(answered->text);
-        else
-            translations.erase(answered->number); // said twice: which one is meant?
+        if (auto const answered = read_line(line)) {
+            source = open.erase(answered->number) > 0
+                         ? std::ranges::find(asked, answered->number, &NumberedLine::number)
+                         : asked.end();
+            if (source != asked.end())
+                translations[answered->number] = with_line_breaks(answered->text);
+            else
+                translations.erase(answered->number); // said twice: which one is meant?
+        } else if (source != asked.end()) {
+            // Some models break the line itself instead of writing the tag.
+            auto& begun = translations[source->number];
+            bool const is_short = std::ranges::count(begun, '\n') < std::ranges::count(source->text, '\n');
+            if (is_short && !comparable(line).empty())
+                begun.append("\n").append(text::trim(line));
+            else
+                source = asked.end();
+        }
     }
     return translations;
 }

@@ -53,6 +53,7 @@ TEST(TranslationAnswer, GivesOnlyWhatWasAskedForAndSaidOnce) {
     std::vector<NumberedLine> asked(12);
     for (std::size_t i = 0; i < asked.size(); ++i)
         asked[i].number = i + 1;
+    asked[7].text = "Two\nlines";
     struct {
         std::string_view answer;
         Translations expected;
@@ -63,6 +64,8 @@ TEST(TranslationAnswer, GivesOnlyWhatWasAskedForAndSaidOnce) {
         {"1|Bonjour\n<think>\n2|Salut", {{1, "Bonjour"}}},
         {"1|A\n2|B\n1|C\n1|D", {{2, "B"}}},
         {"3|\n99999999999999999999|x\n4|a<br/>b<br />c", {{3, ""}, {4, "a\nb\nc"}}},
+        {"8|Deux\nlignes\nVoilà\n9|x", {{8, "Deux\nlignes"}, {9, "x"}}},
+        {"```\n8|Deux lignes\n```\nVoilà", {{8, "Deux lignes"}}},
         {"", {}},
     };
     for (auto const& c : cases)
