@@ -14,7 +14,8 @@ fail() {
 }
 run() { # <scenario> [video]: its picture is in $folder
     echo "scenario $1"
-    timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" "$program" --script "$1" --screenshot-dir "$folder" ${2:+"$2"} ||
+    timeout 100 xvfb-run -a -s "-screen 0 1280x800x24" env TMPDIR="${temporary-$TMPDIR}" \
+        "$program" --script "$1" --screenshot-dir "$folder" ${2:+"$2"} ||
         fail "the scenario $1 ended with code $?"
 }
 
@@ -58,7 +59,7 @@ run chat
 run chat-seek chat-seek/film.mp4
 run retry retry/film.mp4
 run compare compare/film.mp4
-run full
+temporary=/gone run full # some sessions lose their folder for temporary files
 [ "$(ffprobe -v error -show_entries format=duration -of csv=p=0 full/cut.mp4 | cut -c1-3)" = 2.0 ] ||
     fail "the cut is not two seconds long"
 
