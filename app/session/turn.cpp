@@ -11,6 +11,7 @@
 #include "core/runtime.h"
 #include "core/whisper_models.h"
 
+#include <chrono>
 #include <utility>
 
 namespace AiSelkwin::session {
@@ -58,6 +59,18 @@ std::shared_ptr<Catalog const> catalog_of(TurnRequest const& request, core::Canc
     return catalog.answer(token).value_or(std::make_shared<Catalog const>());
 }
 
+// Asked anew for each turn, since works and people add films to the folder. A slow disk is not waited for long.
+std::vector<core::media::FolderVideo> videos_beside(Film const& film, core::CancelToken const& token) {
+    if (!film) return {};
+    auto listing =
+        core::runtime::spawn_cancellable("slk-folder", {}, [path = film->path()](core::CancelToken const&) {
+            return core::media::videos_around(path);
+        });
+    if (!listing) return {};
+    return listing->result.receive_for(std::chrono::seconds(2), token)
+        .value_or(std::vector<core::media::FolderVideo>());
+}
+
 std::expected<std::optional<core::SecretText>, ProviderError> read_key(TurnRequest const& request,
                                                                        core::CancelToken const& token) {
     auto const& entry = *request.provider.entry;
@@ -101,6 +114,7 @@ TurnOutcome run_turn(TurnRequest request, core::Sender<TurnEvent> const& events,
     auto& prompt = request.prompt;
     prompt.os_name = "Linux";
     prompt.catalog = catalog;
+    prompt.videos = videos_beside(request.film, token);
     if (request.ffmpeg) prompt.hardware_encoders = hardware_encoders(*request.ffmpeg, catalog);
     prompt.speech_model = installed_speech_model(request.choices.speech);
     prompt.tools_offered = tools;

@@ -8,6 +8,7 @@
 #include "core/chat/prompt/one_line.h"
 #include "core/chat/prompt/surface.h"
 #include "core/chat/tools/recipes.h"
+#include "core/files.h"
 
 #include <fmt/ranges.h>
 
@@ -47,7 +48,8 @@ constexpr char const* safety_rules =
     "else before, and -t (never -to) for the length. Passages of it that are joined (play it twice, its last "
     "ten seconds first): -i \"<the video's name>\" once for each passage, the first from [0:v][0:a], the "
     "second from [1:v][1:a]…; one input that is read twice fills the memory. Else write -i only for an "
-    "additional input (an included companion file, or -f lavfi -i for a generator).\n"
+    "additional input (an included companion file, another video of the folder, or -f lavfi -i for a "
+    "generator).\n"
     "- \"arguments\" holds ffmpeg options only, never the input or the output file; put every file name in "
     "double quotes, never single quotes.\n"
     "- Never write placeholders such as {input_file} or {output_file}: use the real file names.\n"
@@ -66,9 +68,8 @@ std::string title_text(std::string_view written) {
 }
 
 // A folder of thousands of files must not fill the model's context.
-template <class LineOf>
-void write_bounded(std::string& prompt, std::vector<std::string> const& items, LineOf const& line_of,
-                   std::string_view what) {
+template <class Items, class LineOf>
+void write_bounded(std::string& prompt, Items const& items, LineOf const& line_of, std::string_view what) {
     constexpr std::size_t most_lines = 40, most_bytes = 2500;
     std::size_t bytes = 0;
     for (std::size_t i = 0; i < items.size(); i++) {
@@ -107,6 +108,22 @@ void write_markers(std::string& prompt, PromptContext const& context) {
     else if (end)
         prompt += fmt::format("- Markers: end {} (the start is not set yet)\n", format_hms_millis(*end));
 }
+void write_videos(std::string& prompt, std::vector<media::FolderVideo> const& videos) {
+    if (videos.empty()) return; // the disk has not answered
+    prompt += "- Videos of the folder, with the time when each was taken or, if it doesn't say, last changed "
+              "(for assemble, a batch, open_video or -i, by exactly these names):\n";
+    write_bounded(
+        prompt, videos,
+        [&](std::size_t i) {
+            auto const& [name, taken, changed] = videos[i];
+            auto const time = taken     ? " taken " + files::format_file_date(*taken)
+                              : changed ? " changed " + files::format_file_date(*changed)
+                                        : "";
+            return fmt::format("    \"{}\"{}\n", one_line(name), time);
+        },
+        ", which can be named too");
+}
+
 
 void write_folder(std::string& prompt, PromptContext const& context) {
     if (!context.folder_listed) {
@@ -123,8 +140,9 @@ void write_folder(std::string& prompt, PromptContext const& context) {
                   "only those the user agrees to):\n";
         write_name_list(prompt, context.pending);
     }
-    prompt +=
-        "- A file the user names that is in neither list: refresh the folder with refresh_directory first.\n";
+    write_videos(prompt, context.videos);
+    prompt += "- A file the user names that is in none of these lists: refresh the folder with "
+              "refresh_directory first.\n";
 }
 
 void write_video(std::string& prompt, PromptContext const& context, VideoFacts const& video) {

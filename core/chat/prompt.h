@@ -6,6 +6,7 @@
 
 #include "core/ffmpeg/catalog.h"
 #include "core/ffmpeg/probe.h"
+#include "core/media/folder_videos.h"
 #include "core/providers/message.h"
 
 #include <filesystem>
@@ -23,8 +24,9 @@ struct PromptContext {
     std::optional<VideoFacts> video;
     std::vector<std::string> audio_tracks; // as the player shows them, in its order
     std::vector<std::string> subtitle_tracks;
-    std::vector<std::string> companions; // files of the folder that the user let the model use
-    std::vector<std::string> pending;    // those that could be included
+    std::vector<std::string> companions;    // files of the folder that the user let the model use
+    std::vector<std::string> pending;       // those that could be included
+    std::vector<media::FolderVideo> videos; // of the folder, the loaded one too
     bool folder_listed = false;
     Duration position;
     std::optional<Duration> marker_start;

@@ -33,11 +33,12 @@ std::string first_companion(PromptContext const& context, std::string otherwise,
     return found == context.companions.end() ? std::move(otherwise) : *found;
 }
 
-bool can_be_joined(std::string const& name) {
-    auto const kind = media::extensions::kind_of_extension(name);
-    return (kind == media::MediaKind::Video || kind == media::MediaKind::Audio) &&
-           std::ranges::count(ffmpeg::allow::formats::input_extensions(), path_parts::lower_extension(name)) >
-               0;
+std::string another_video(PromptContext const& context, std::string const& loaded, std::string otherwise) {
+    auto const found = std::ranges::find_if(context.videos, [&](media::FolderVideo const& video) {
+        return video.name != loaded && std::ranges::count(ffmpeg::allow::formats::input_extensions(),
+                                                          path_parts::lower_extension(video.name)) > 0;
+    });
+    return found == context.videos.end() ? std::move(otherwise) : found->name;
 }
 
 auto ends_in(std::vector<std::string_view> extensions) {
@@ -69,7 +70,7 @@ OrderedJson example_fields(std::string_view action, PromptContext const& context
                 {"description", "Remove the silence measured at 5.2 s"}};
     if (action == "assemble")
         return {{"mode", "concat"},
-                {"inputs", {name, first_companion(context, output("part2"), can_be_joined)}},
+                {"inputs", {name, another_video(context, name, output("part2"))}},
                 {"output", output("joined")},
                 {"description", "Join two videos one after another"}};
     if (action == "vlc_navigate")

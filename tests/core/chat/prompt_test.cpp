@@ -2,6 +2,7 @@
 
 #include "chat_test_files.h"
 
+#include <ctime>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -53,6 +54,10 @@ PromptContext with_video() {
     filled.subtitle_tracks = {"Track 1"};
     filled.companions = {"My clip.en.srt", "intro.mp4"};
     filled.pending = {"logo.png", "notes.srt", "other.srt"};
+    std::tm here{.tm_hour = 12, .tm_mday = 4, .tm_mon = 6, .tm_year = 126, .tm_isdst = -1};
+    auto const noon = std::chrono::system_clock::from_time_t(std::mktime(&here));
+    filled.videos = {{.name = "My clip.MOV", .taken = noon, .changed = noon + std::chrono::days(30)},
+                     {.name = "party.mp4", .changed = noon}};
     filled.folder_listed = true;
     filled.position = milliseconds(3'599'960);
     filled.marker_start = milliseconds(5'040);
@@ -106,7 +111,7 @@ TEST(SystemPrompt, BoundsLongLists) {
     crowded.audio_tracks.assign(45, book);
     crowded.video->audio_tracks[0].title = crowded.video->subtitle_tracks[0].language = book;
     auto const prompt = build_system_prompt(crowded);
-    EXPECT_THAT(prompt, AllOf(HasSubstr("    \"a.srt\"\n    … and 5 more\n- A file the user names"),
+    EXPECT_THAT(prompt, AllOf(HasSubstr("    \"a.srt\"\n    … and 5 more\n- Videos"),
                               HasSubstr("xxx…\n    … and 26 more audio tracks\n    subtitle track_index=0"),
                               Not(HasSubstr(book.substr(0, 101)))));
 }
