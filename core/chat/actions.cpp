@@ -33,7 +33,7 @@ std::vector<ActionSpec> make_table() {
          "screenshot…).",
          {{"arguments", Text, Required,
            "ffmpeg options, without `-i` for the loaded video (it is added from `input`); `-i` only for an "
-           "additional companion input."},
+           "additional input."},
           {"input", Text, Optional, "The loaded video, and nothing else; may be left out."},
           {"output", Text, Required,
            "The output file name, in the video's folder; never the input. In a batch, hold `{name}`, the "

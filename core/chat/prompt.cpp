@@ -27,11 +27,10 @@ constexpr char const* role =
     "italics, headings or tables); simple lists with \"-\" are fine. This concerns your prose only: the "
     "action blocks and tool calls keep the exact form described below.\n";
 
+// Whether ffmpeg's filter finds a graphics card shows only while it runs: better a time that is too long.
 constexpr char const* speed =
-    "- Speed, in minutes of media per minute of work: -c copy is instant; a software re-encode 0.2 to 0.5, a "
-    "hardware one 2 to 5 (HD source); Whisper on CPU/GPU: tiny 10/50, base 5/30, small 2/15, medium 0.7/8, "
-    "large 0.2/3. Before a transcription or a re-encode, say in one sentence how long it will take (\"very "
-    "quick\" under 30 seconds, otherwise about N minutes), without quoting these numbers.\n";
+    "- How long a work takes stands on its card. Only of a transcription say it yourself, in one sentence: "
+    "in a minute Whisper tiny hears 10 minutes of sound, base 5, small 2, medium 0.7, large 0.2.\n";
 
 constexpr char const* safety_rules =
     "\nSAFETY RULES\n"
@@ -108,6 +107,7 @@ void write_markers(std::string& prompt, PromptContext const& context) {
     else if (end)
         prompt += fmt::format("- Markers: end {} (the start is not set yet)\n", format_hms_millis(*end));
 }
+
 void write_videos(std::string& prompt, std::vector<media::FolderVideo> const& videos) {
     if (videos.empty()) return; // the disk has not answered
     prompt += "- Videos of the folder, with the time when each was taken or, if it doesn't say, last changed "
@@ -123,7 +123,6 @@ void write_videos(std::string& prompt, std::vector<media::FolderVideo> const& vi
         },
         ", which can be named too");
 }
-
 
 void write_folder(std::string& prompt, PromptContext const& context) {
     if (!context.folder_listed) {
@@ -171,8 +170,7 @@ void write_machine(std::string& prompt, PromptContext const& context) {
             fmt::format("- Whisper model: \"{}\", downloaded and ready (transcribe actions run at once).\n",
                         one_line(*context.speech_model));
     else
-        prompt += "- Whisper model: NOT downloaded. Before any transcription, tell the user to download one "
-                  "from the Settings; never use ffmpeg as a workaround.\n";
+        prompt += "- Whisper model: not downloaded yet; the card of a transcribe action sees to that.\n";
     if (context.display_gpu)
         prompt += fmt::format(
             "- Display GPU (draws the window; the hardware encoders below are probed apart): {}\n",
@@ -190,8 +188,6 @@ void write_machine(std::string& prompt, PromptContext const& context) {
             "- Hardware encoders: {}. Prefer them when re-encoding video (5 to 10 times faster); use libx264 "
             "/ libx265 only when the user asks for the best quality or the smallest file.\n",
             fmt::join(*context.hardware_encoders, ", "));
-    // Whether ffmpeg's filter finds a graphics card shows only while it runs: better a time that is too long.
-    prompt += "- Whisper runs on: CPU (slower)\n";
 }
 
 void write_perception_tools(std::string& prompt, PromptContext const& context) {
@@ -201,18 +197,20 @@ void write_perception_tools(std::string& prompt, PromptContext const& context) {
               "this turn, never actions (no card, nothing runs on the user's file). Measure before you act: "
               "never guess a timestamp, a loudness or a crop.\n";
     if (context.analyze_offered)
-        prompt += "- analyze: ffmpeg's detectors on the loaded video. kind silences before removing blanks; "
-                  "scenes before cutting on a shot or making chapters; black or freeze to find an intro, "
-                  "credits or ads; loudness before normalising; crop before removing black bars (reuse its "
-                  "crop= value as it is). Give start/end to measure one part. On a long file it may take up "
-                  "to 2 minutes: say so before calling it.\n";
+        prompt +=
+            "- analyze: ffmpeg's detectors on the loaded video. kind silences before removing blanks; "
+            "scenes before cutting on a shot; freeze to tell slides apart; black or freeze to find an intro, "
+            "credits or ads; loudness before normalising; crop before removing black bars (reuse its crop= "
+            "value as it is). Give start/end to measure one part. On a long file it may take up to 2 "
+            "minutes: "
+            "say so before calling it. At most 4 measurements an answer.\n";
     if (context.look_at_offered)
         prompt += "- look_at: frames at the instants you choose (times), or a contact sheet of a range, "
                   "without moving the player; prefer it to capture_frame.\n";
     if (context.read_transcript_offered)
         prompt += "- read_transcript: the video's subtitle file with each cue's timestamps, within start/end "
                   "or filtered by query. Call it before answering about what is said, or searching or "
-                  "cutting around a sentence; without a subtitle file, transcribe first.\n";
+                  "cutting around a sentence.\n";
     prompt += "Tool results are not kept after this turn: write the timestamps and values you rely on in "
               "your answer.\n";
 }

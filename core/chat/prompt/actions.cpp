@@ -29,10 +29,11 @@ constexpr struct {
      "never guess the instants. To cut a sentence out of the speech, or to remove hesitations (\"euh\", "
      "\"um\"), read_transcript first, then edit_segments with the spans to keep; keep a short margin (about "
      "0.2 s) before and after a removed sentence so no word is clipped. The output is re-encoded, frame "
-     "accurate; only the first video and audio tracks are kept, subtitles and other tracks are dropped: tell "
-     "the user."},
-    {"assemble", "Use it for several files (one after another, an intro/outro, a picture inside the "
-                 "picture): the assemble action, never a hand-written -filter_complex graph."},
+     "accurate; subtitles are dropped: tell the user."},
+    {"assemble",
+     "Use it for several files (one after another, an intro/outro, a picture inside the picture). It keeps "
+     "the first sound track of each, and the size of the largest. What it can't do (side by side, photos, "
+     "music under it) takes an ffmpeg action with -filter_complex."},
     {"vlc_navigate", "\"Forward/rewind a bit\" means 10 to 30 seconds."},
     {"transcribe",
      "Use it for any request for subtitles from the audio (\"generate subtitles\", \"sous-titre cette "
@@ -124,11 +125,13 @@ void write_actions(std::string& prompt, PromptContext const& context) {
         context.tools_offered
             ? "To act, first say in one sentence what you will do, then call the matching tool for each "
               "action (at most 8 per reply); if this turn offers no tools, write one fenced json block per "
-              "action instead. They run one after the other, in the order given. Use only the actions and "
-              "fields below, with their exact names.\n"
+              "action instead. They run one after the other, in the order given; what one of them makes can "
+              "be used once the user has run it. Use only the actions and fields below, with their exact "
+              "names.\n"
             : "To act, first say in one sentence what you will do, then write one JSON block per action, "
               "fenced as in the examples below (at most 8 per reply); they run one after the other, in the "
-              "order written. Use only the actions and fields below, with their exact names.\n";
+              "order written; what one of them makes can be used once the user has run it. Use only the "
+              "actions and fields below, with their exact names.\n";
     prompt += "The example block under each action is a catalogue of its shape, not a reply to copy as is: "
               "never send all the examples together, each reply holds at most 8 action blocks.\n";
     for (ActionSpec const& action : actions::all()) {
