@@ -14,13 +14,17 @@ PerceptionContext context_for_turn(ffmpeg::probe::MediaInfo const& media,
                                    std::optional<std::filesystem::path> ffmpeg,
                                    std::shared_ptr<ffmpeg::catalog::Catalog const> catalog,
                                    bool accepts_images) {
+    auto const& subtitles = media.subtitle_tracks;
+    auto const text = std::ranges::find_if_not(subtitles, &ffmpeg::probe::MediaTrack::shows_pictures);
     return {.video = media.path,
             .ffmpeg = std::move(ffmpeg),
             .duration = media.duration,
             .catalog = std::move(catalog),
             .has_video = media.video_codec.has_value(),
             .has_audio = !media.audio_tracks.empty(),
-            .accepts_images = accepts_images};
+            .accepts_images = accepts_images,
+            .own_text = text == subtitles.end() ? std::nullopt
+                                                : std::optional<std::size_t>(text - subtitles.begin())};
 }
 
 PerceptionStatus status_notice(providers::ToolCall const& call) {

@@ -32,6 +32,7 @@ struct PerceptionContext {
     bool has_audio = false;
     bool accepts_images = false;               // the model
     std::optional<std::string> out_of_sight{}; // why the model may not look at it
+    std::optional<std::size_t> own_text{};     // the first of the video's subtitle tracks that is no pictures
 };
 PerceptionContext context_for_turn(ffmpeg::probe::MediaInfo const& media,
                                    std::optional<std::filesystem::path> ffmpeg,

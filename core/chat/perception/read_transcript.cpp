@@ -57,13 +57,18 @@ OrAnswer<fs::path> resolve_transcript_file(fs::path const& video, std::string co
     return *path;
 }
 
-OrAnswer<fs::path> choose_file(fs::path const& video, std::optional<std::string> const& name) {
-    if (name) return resolve_transcript_file(video, *name);
-    auto file = subtitles::transcript::default_transcript_file(video);
-    if (!file)
+OrAnswer<fs::path> choose_file(PerceptionContext const& context, std::optional<std::string> const& name) {
+    if (name) return resolve_transcript_file(context.video, *name);
+    auto file = subtitles::transcript::default_transcript_file(context.video);
+    if (file) return *std::move(file);
+    if (context.own_text)
         return refused(
-            "error: no subtitle file next to the video; name one with \"file\" or run transcribe first");
-    return *std::move(file);
+            fmt::format("error: no subtitle file next to the video, but subtitles in it: propose an ffmpeg "
+                        "action with the arguments -map 0:s:{} -c:s srt and the output \"{}.srt\", which "
+                        "takes a second, and read them once the user has run it",
+                        *context.own_text, path_parts::stem(context.video).value_or("subtitles")));
+    return refused(
+        "error: no subtitle file next to the video; name one with \"file\" or run transcribe first");
 }
 
 OrAnswer<void> check_size(fs::path const& path) {
@@ -91,8 +96,9 @@ struct Transcript {
     std::string file_name;
 };
 
-OrAnswer<Transcript> read_subtitles(fs::path const& video, std::optional<std::string> const& name) {
-    auto const path = TRY(choose_file(video, name));
+OrAnswer<Transcript> read_subtitles(PerceptionContext const& context,
+                                    std::optional<std::string> const& name) {
+    auto const path = TRY(choose_file(context, name));
     TRY(check_size(path));
     auto loaded = subtitles::ops::load(path);
     if (!loaded) return std::unexpected(transcript_error_text(loaded.error()));
@@ -110,7 +116,7 @@ OrAnswer<PerceptionAnswer> read_transcript(PerceptionContext const& context, Jso
     request.search = TRY(optional_text(arguments, "query", "error: query must be a string"));
 
     auto const transcript =
-        TRY(completed("transcript thread", unreadable, [&] { return read_subtitles(context.video, file); }));
+        TRY(completed("transcript thread", unreadable, [&] { return read_subtitles(context, file); }));
     return PerceptionAnswer{.text = subtitles::transcript::format_transcript_answer(
                                 transcript.subtitles, transcript.file_name, request)};
 }

@@ -219,6 +219,9 @@ TEST_F(Perception, ReadsOnlySubtitlesBesideTheVideo) {
     EXPECT_EQ(ask("read_transcript", "").text,
               "error: no subtitle file next to the video; name one with \"file\" or run transcribe first");
 
+    context_.own_text = 1;
+    EXPECT_THAT(ask("read_transcript", "").text,
+                HasSubstr("-map 0:s:1 -c:s srt and the output \"talk.srt\""));
     folder_.file("films/talk.vtt", "no header");
     folder_.file("films/talk.srt", cue);
     folder_.file("films/A.SRT", cue);
