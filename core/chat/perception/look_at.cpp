@@ -17,29 +17,14 @@ namespace {
 
 namespace capture = vision::capture;
 
+using media::timecode::format_hms_millis;
 constexpr std::uint64_t most_images = 8;
 
-std::string whole_seconds(Duration time) {
-    return media::timecode::format_hms(time.whole_seconds());
-}
-
-// Whether whole seconds would give two of them, in ascending order, the same label or nearly so.
-bool are_close(std::span<Duration const> ascending) {
-    return std::ranges::adjacent_find(ascending, [](Duration a, Duration b) { return b - a < seconds(1); }) !=
-           ascending.end();
-}
-
-std::vector<std::string> labels_of(std::span<Duration const> instants, bool close) {
+// Exactly: what the model sees there it cuts there.
+std::vector<std::string> labels_of(std::span<Duration const> instants) {
     std::vector<std::string> labels;
-    for (auto const instant : instants)
-        labels.push_back(close ? media::timecode::format_hms_millis(instant) : whole_seconds(instant));
+    std::ranges::transform(instants, std::back_inserter(labels), format_hms_millis);
     return labels;
-}
-
-std::vector<std::string> instant_labels(std::span<Duration const> instants) {
-    std::vector<Duration> ascending(instants.begin(), instants.end());
-    std::ranges::sort(ascending);
-    return labels_of(instants, are_close(ascending));
 }
 
 // Empty: a contact sheet is wanted.
@@ -86,7 +71,7 @@ OrAnswer<PerceptionAnswer> look_at_frames(PerceptionContext const& context,
     auto captures = TRY(completed("frame capture thread", "error: the frames could not be captured",
                                   [&] { return capture_frames(context, instants, token); }));
 
-    auto const labels = instant_labels(instants);
+    auto const labels = labels_of(instants);
     std::vector<std::string> shown, failures;
     PerceptionAnswer answer;
     for (std::size_t i = 0; i < captures.size(); ++i) {
@@ -117,7 +102,7 @@ std::vector<Duration> spread_instants(Duration start, Duration end, std::uint32_
 }
 
 std::string tile_labels(std::span<Duration const> instants, std::uint32_t columns) {
-    auto const labels = labels_of(instants, are_close(instants));
+    auto const labels = labels_of(instants);
     std::vector<std::string> lines;
     for (std::size_t i = 0; i < labels.size(); ++i)
         lines.push_back(
@@ -151,12 +136,14 @@ OrAnswer<PerceptionAnswer> look_at_sheet(PerceptionContext const& context, Json 
     ++budget.images;
 
     PerceptionAnswer answer;
-    answer.text = fmt::format(
-        "a contact sheet of {} frames from {} to {}, {} columns by {} rows, read left to "
-        "right then top to bottom; 1 image:\n{}",
-        count, whole_seconds(start), whole_seconds(end), columns, rows, tile_labels(instants, columns));
+    answer.text =
+        fmt::format("a contact sheet of {} frames from {} to {}, {} columns by {} rows, read left to "
+                    "right then top to bottom; 1 image:\n{}",
+                    count, format_hms_millis(start), format_hms_millis(end), columns, rows,
+                    tile_labels(instants, columns));
     answer.images.push_back(
-        {fmt::format("contact sheet {} → {}", whole_seconds(start), whole_seconds(end)), std::move(sheet)});
+        {fmt::format("contact sheet {} → {}", format_hms_millis(start), format_hms_millis(end)),
+         std::move(sheet)});
     return answer;
 }
 

@@ -178,11 +178,11 @@ TEST_F(Perception, LooksAtFrames) {
     context_.ffmpeg =
         folder_.program("ffmpeg", "case \"$*\" in *'-ss 60'*) exit 0;; esac; exec ffmpeg \"$@\"");
     auto const partly = ask("look_at", R"({"times": [1, 60]})");
-    EXPECT_EQ(partly.text, "1 frame of the video, in order: 00:00:01\n"
-                           "not captured: 00:01:00: ffmpeg wrote no frame at this position");
+    EXPECT_EQ(partly.text, "1 frame of the video, in order: 00:00:01.000\n"
+                           "not captured: 00:01:00.000: ffmpeg wrote no frame at this position");
     EXPECT_EQ(partly.images.size(), 1U);
     EXPECT_EQ(ask("look_at", R"({"times": [60]})").text,
-              "error: no frame captured (00:01:00: ffmpeg wrote no frame at this position)");
+              "error: no frame captured (00:01:00.000: ffmpeg wrote no frame at this position)");
     EXPECT_EQ(budget_.images, 4U); // only what the model got to see
 
     EXPECT_EQ(ask("look_at", R"({"times": [0, 1, 2, 3, 0]})").text,
@@ -195,16 +195,17 @@ TEST_F(Perception, LooksAtFrames) {
 
 TEST_F(Perception, LooksAtAContactSheet) {
     auto const whole = ask("look_at", R"({"times": [], "count": 5, "end": 100})");
-    EXPECT_EQ(whole.text,
-              "a contact sheet of 5 frames from 00:00:00 to 00:00:04, 3 columns by 2 rows, read left to "
-              "right then top to bottom; 1 image:\n"
-              "tile 1 (row 1, col 1): 00:00:00.400\n"
-              "tile 2 (row 1, col 2): 00:00:01.200\n"
-              "tile 3 (row 1, col 3): 00:00:02.000\n"
-              "tile 4 (row 2, col 1): 00:00:02.800\n"
-              "tile 5 (row 2, col 2): 00:00:03.600");
+    EXPECT_EQ(
+        whole.text,
+        "a contact sheet of 5 frames from 00:00:00.000 to 00:00:04.000, 3 columns by 2 rows, read left to "
+        "right then top to bottom; 1 image:\n"
+        "tile 1 (row 1, col 1): 00:00:00.400\n"
+        "tile 2 (row 1, col 2): 00:00:01.200\n"
+        "tile 3 (row 1, col 3): 00:00:02.000\n"
+        "tile 4 (row 2, col 1): 00:00:02.800\n"
+        "tile 5 (row 2, col 2): 00:00:03.600");
     ASSERT_EQ(whole.images.size(), 1U);
-    EXPECT_EQ(whole.images[0].caption, "contact sheet 00:00:00 → 00:00:04");
+    EXPECT_EQ(whole.images[0].caption, "contact sheet 00:00:00.000 → 00:00:04.000");
     EXPECT_THAT(whole.images[0].picture.data, StartsWith("\xFF\xD8"));
     EXPECT_THAT(ask("look_at", R"({"count": 4})").text, HasSubstr("tile 4 (row 2, col 2): 00:00:03"));
 
@@ -218,10 +219,10 @@ TEST_F(Perception, ReadsOnlySubtitlesBesideTheVideo) {
     context_.video = folder_.file("films/talk.mp4");
     EXPECT_EQ(ask("read_transcript", "").text,
               "error: no subtitle file next to the video; name one with \"file\" or run transcribe first");
-
     context_.own_text = 1;
     EXPECT_THAT(ask("read_transcript", "").text,
                 HasSubstr("-map 0:s:1 -c:s srt and the output \"talk.srt\""));
+
     folder_.file("films/talk.vtt", "no header");
     folder_.file("films/talk.srt", cue);
     folder_.file("films/A.SRT", cue);
