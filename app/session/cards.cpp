@@ -4,9 +4,11 @@
 #include "core/base/path_parts.h"
 #include "core/base/thread.h"
 #include "core/base/timecode.h"
+#include "core/jobs/estimate.h"
 
 #include <algorithm>
-#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <span>
 #include <utility>
 
 namespace AiSelkwin::session {
@@ -17,19 +19,64 @@ namespace fs = std::filesystem;
 namespace path_parts = core::path_parts;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::action_card"};
-constexpr std::size_t most_files_told = 5;
 
-// "duration 00:01:02.000, picture 1920x1080, sound (1 audio track(s))", for the model.
+using core::media::timecode::format_hms_millis;
+
+// "duration 00:01:02.000, picture 1920x1080, sound (1 audio track(s)), 12.5 MB", for the model.
 std::string told(core::ffmpeg::probe::MediaInfo const& media) {
-    std::string const duration =
-        media.duration.is_zero() ? "unknown" : core::media::timecode::format_hms_millis(media.duration);
-    std::string const picture = !media.resolution && !media.video_codec
+    std::string const duration = media.duration.is_zero() ? "unknown" : format_hms_millis(media.duration);
+    auto const resolution = core::ffmpeg::probe::shown_resolution(media);
+    std::string const picture = !resolution && !media.video_codec
                                     ? "no picture"
-                                    : "picture " + media.resolution.value_or("of unknown size");
+                                    : "picture " + resolution.value_or("of unknown size");
     std::string const sound = media.audio_tracks.empty()
                                   ? "no sound"
                                   : fmt::format("sound ({} audio track(s))", media.audio_tracks.size());
-    return fmt::format("duration {}, {}, {}", duration, picture, sound);
+    auto const size = media.size ? ", " + core::jobs::estimate::size_text(*media.size) : "";
+    return fmt::format("duration {}, {}, {}{}", duration, picture, sound, size);
+}
+
+// Where each of the joined films begins in the result: people ask for titles next.
+std::string told_parts(ActionCard const& card) {
+    auto const* const command = card.as<card_kind::FfmpegCommand>();
+    if (!command || !command->assembly || command->assembly->in_a_corner()) return "";
+    auto const& films = command->assembly->inputs;
+    core::Duration together;
+    for (auto const& film : films)
+        together += film.length.value_or(core::Duration());
+    auto const faded =
+        (together - command->proposed->length.value_or(together)).nanoseconds() / (films.size() - 1);
+    core::Duration begin;
+    std::string text;
+    for (auto const& film : films) {
+        text += fmt::format("{} \"{}\" at {}", text.empty() ? "; in it begin" : ",", film.name,
+                            format_hms_millis(begin));
+        begin += film.length.value_or(core::Duration()) - core::Duration::of_nanoseconds(faded);
+    }
+    return text;
+}
+
+// Empty for what never comes to be.
+std::string_view told_stage(ActionCard const& card) {
+    if (!card.can_be_cancelled()) return "";
+    switch (card.state()) {
+    case CardState::Running:
+        return "is being made";
+    case CardState::Queued:
+        return "waits for its turn";
+    case CardState::Ready:
+    case CardState::Confirm:
+        return "waits for the user to click Run";
+    default:
+        return "";
+    }
+}
+
+std::string listed(std::string_view title, std::vector<std::string> const& lines) {
+    constexpr std::size_t most = 5;
+    if (lines.empty()) return "";
+    auto const told = std::span(lines).first(std::min(lines.size(), most));
+    return fmt::format("\n{}\n{}", title, fmt::join(told, ""));
 }
 
 } // namespace
@@ -135,25 +182,24 @@ std::optional<RetryRequest> Cards::take_retry() {
 }
 
 std::string Cards::created_files_text() const {
-    std::string lines;
-    std::size_t count = 0;
+    std::vector<std::string> created, under_way;
     std::vector<fs::path> seen; // only the newest result under a name is still there
-    for (auto card = cards_.rbegin(); card != cards_.rend() && count < most_files_told; ++card) {
+    for (auto card = cards_.rbegin(); card != cards_.rend(); ++card) {
+        if (auto const stage = told_stage(*card); !stage.empty())
+            under_way.push_back(fmt::format("- \"{}\" ({}): {}\n", card->file_name, card->title, stage));
         auto const* const done = card->in<card_phase::Done>();
         if (!done ||
             std::ranges::any_of(seen, [&](auto const& p) { return path_parts::same(p, done->output); }))
             continue;
         seen.push_back(done->output);
-        if (!done->facts || done->is_there == false) continue;
-        lines += fmt::format("- \"{}\": {}\n", path_parts::display(done->output.filename()),
-                             told(done->facts->media));
-        ++count;
+        if (done->is_there == false) continue;
+        created.push_back(fmt::format("- \"{}\": {}{}\n", done->made,
+                                      done->facts ? told(done->facts->media) : "created", told_parts(*card)));
     }
-    if (lines.empty()) return lines;
-    return "\nFILES THE ACTION CARDS CREATED (measured with ffprobe after the run, newest first; tell the "
-           "user "
-           "when one is not what they asked for)\n" +
-           lines;
+    return listed("FILES THE ACTION CARDS CREATED (newest first, as ffprobe found them; tell the user when "
+                  "one is not what they asked for; to work on one, open it first: open_video)",
+                  created) +
+           listed("ACTION CARDS THAT HAVE CREATED NOTHING YET (newest first)", under_way);
 }
 
 void Cards::clear() {

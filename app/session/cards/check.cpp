@@ -199,7 +199,7 @@ std::expected<AssemblyAnswer, std::string> check_assembly(core::jobs::CheckedAss
     std::vector<Duration> lengths;
     for (auto const& file : files.inputs) {
         auto input = TRY(read.read(file, inputs.size() + 1));
-        lengths.push_back(input.duration);
+        lengths.push_back(input.length());
         inputs.push_back(std::move(input));
     }
     auto const transition =

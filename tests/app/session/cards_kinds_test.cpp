@@ -51,6 +51,8 @@ TEST_F(CardKinds, AssemblesFilesOnceTheyAreRead) {
     EXPECT_EQ(second.name, "more/second part.mp4");
     EXPECT_EQ(second.length->whole_seconds(), 2U);
     EXPECT_EQ(run(id), R"(Done("both.mp4"))");
+    EXPECT_THAT(cards.created_files_text(),
+                HasSubstr(R"(in it begin "film.mp4" at 00:00:00.000, "more/second part.mp4" at 00:00:01.5)"));
 
     fs::copy_file(aiselkwin_tests::silent_film(), folder.path() / "silent.mp4");
     auto const silent = propose(R"({"action":"assemble","mode":"concat","output":"sound.m4a",

@@ -20,9 +20,11 @@ TEST_F(Card, RunsACommandAndTakesItBack) {
     EXPECT_EQ(card(id).command_line, "ffmpeg -i film.mp4 -t 1 -c copy short.mp4");
     EXPECT_THAT(files(), ElementsAre("film.mp4")); // nothing is written before the click
     EXPECT_TRUE(cards.awaits_user(player.film));
+    EXPECT_THAT(cards.created_files_text(), HasSubstr("waits for the user to click Run"));
 
     cards.run(id);
     EXPECT_EQ(text_of(card(id)), "Running"); // at once: nothing else runs
+    EXPECT_THAT(cards.created_files_text(), HasSubstr("is being made"));
     ASSERT_EQ(cards.queue().jobs().size(), 1U);
     EXPECT_EQ(settled(id), R"(Done("short.mp4"))");
     auto const short_film = folder.path() / "short.mp4";

@@ -163,7 +163,7 @@ TEST(AppChat, TellsTheModelWhatItsCommandsHaveMade) {
     ChatApp bench;
     auto const& chat = bench.open();
     bench.run_a_cut();
-    bench.until([&] { return !chat.cards().created_files_text().empty(); });
+    bench.until([&] { return chat.cards().created_files_text().starts_with("\nFILES"); });
     bench.server.answer({.text = {"A second long."}});
     bench.ask("How long is it?");
     EXPECT_THAT(bench.server.requests().back().body, testing::HasSubstr("FILES THE ACTION CARDS CREATED"));
