@@ -110,8 +110,10 @@ std::string render_recipe(std::string_view id, ffmpeg::catalog::Catalog const& c
     if (found == recipes().end()) return no_such_recipe(id);
     Recipe const& recipe = *found;
 
-    std::string answer = fmt::format("{} — {}\nCategory: {}\nOutput: a file ending in .{}\nParameters:\n", id,
-                                     recipe.title, id.substr(0, id.find('.')), recipe.extension);
+    auto const ending = recipe.extension.empty() ? ".mp4 or .mov if the loaded video does, else in .mkv"
+                                                 : fmt::format(".{}", recipe.extension);
+    std::string answer = fmt::format("{} — {}\nCategory: {}\nOutput: a file ending in {}\nParameters:\n", id,
+                                     recipe.title, id.substr(0, id.find('.')), ending);
     for (RecipeParam const& parameter : recipe.parameters)
         answer += fmt::format(
             "  {} ({}): {}{}\n", parameter.name,

@@ -42,7 +42,7 @@ struct RecipeVariant {
 
 struct Recipe {
     std::string_view id;        // its category, a dot and a name: "audio.loudnorm"
-    std::string_view extension; // the output's, without its dot
+    std::string_view extension; // the output's, without its dot; empty: as the loaded video's
     std::string_view title;
     std::vector<RecipeParam> parameters; // the last is the output's name
     std::vector<RecipeVariant> variants; // the best first

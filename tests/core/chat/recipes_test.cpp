@@ -93,7 +93,9 @@ TEST(Recipes, AllPassTheGateAndRun) {
             auto const split = ffmpeg::run::split_arguments(arguments);
             ASSERT_TRUE(split) << text_of(split.error());
             auto command = ffmpeg::gate::build_command(
-                *split, film, fmt::format("{}.{}", recipe.id, recipe.extension), {}, installed());
+                *split, film,
+                fmt::format("{}.{}", recipe.id, recipe.extension.empty() ? "mkv" : recipe.extension), {},
+                installed());
             ASSERT_TRUE(command) << text_of(command.error());
             if (chosen || needs_hardware(variant)) continue;
             chosen = true;
