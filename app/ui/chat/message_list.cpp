@@ -105,27 +105,37 @@ void MessageList::note_proposals(session::Cards const& cards) {
 
 void MessageList::keep_in_view(CardId card) {
     proposal_ = card;
-    proposal_placed_ = false;
+    place_.reset();
 }
 
 // What is proposed is read from its beginning: from the sentence above it, or from the card's title if that leaves
-// no room for the card. Where the card itself is too high, the row with Run counts more, and later those that
-// lead to the result. The list stands still from the click to the result, and while only its own height changes.
-std::optional<float> MessageList::place_for_proposal(float view) {
+// no room for the card. Where the card itself is too high, the row with Run counts more. The list stands still from
+// the click to the result, and while only its own height changes. Then it moves as little as it can to show the
+// result, above all the buttons that lead to it, and the Run of what is proposed next.
+std::optional<float> MessageList::place_for_proposal(session::Cards const& cards, float view) {
     std::optional<float> place;
     float next = 0, said = 0;
+    bool leads_on = false;
+    auto const show_buttons = [&](CardId card) {
+        float const end = next + card_shapes_.at(card).to_buttons + below_first_row;
+        place = place_ = std::max(*place_, end - view);
+    };
     for (Entry const& entry : entries_) {
-        auto const* const card = std::get_if<CardId>(&entry.what);
+        auto const* const id = std::get_if<CardId>(&entry.what);
+        auto const* const card = id ? cards.find(*id) : nullptr;
         if (!card) {
             said = next;
             place.reset(); // the conversation has gone on
-        } else if (proposal_ == *card) {
-            CardShape const& shape = card_shapes_.at(*card);
+        } else if (proposal_ == card->id) {
             float const beginning = next + entry.height - said <= view ? said : next;
-            float const least = next + shape.to_buttons + below_first_row - view;
-            if (!std::exchange(proposal_placed_, true)) place_ = shape.before_work ? scrolled_to_ : beginning;
-            if (!shape.before_work) place_ = std::max(place_, least);
+            leads_on = !works(*card) && !awaits_user(*card);
+            if (!place_) place_ = awaits_user(*card) ? beginning : scrolled_to_;
+            if (leads_on) place_ = std::min(*place_, next);
             place = place_;
+            if (!works(*card)) show_buttons(card->id);
+        } else if (place && leads_on && awaits_user(*card)) {
+            show_buttons(card->id);
+            leads_on = false;
         }
         next += entry.height + gap;
     }
@@ -165,7 +175,7 @@ void MessageList::show(gui::Ui const& panel, Rect place, ChatView& chat, Wishes&
     };
     Rect const with_bar{place.left, place.top, place.right + room_for_bar, place.bottom};
     note_proposals(chat.cards());
-    auto const kept = place_for_proposal(place.height());
+    auto const kept = place_for_proposal(chat.cards(), place.height());
     gui::ScrollOptions options{
         .content = height, .stick_to_end = true, .keep = kept, .name = std::string(tr("Chat.Title"))};
     // Whoever says something wants to see the answer, and another film's conversation shows its end.
@@ -263,7 +273,7 @@ void MessageList::show_card(gui::Ui const& list, Rect place, CardId id, ChatView
     if (shape.height == height && shape.to_buttons == shown.to_buttons) return;
     shape.height = height;
     shape.to_buttons = shown.to_buttons;
-    if (proposal_ == id && !shape.before_work) proposal_placed_ = false;
+    if (proposal_ == id && !shape.before_work) place_.reset();
     list.context().repaint();
 }
 

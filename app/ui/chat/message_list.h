@@ -50,7 +50,7 @@ private:
     void add_cards(session::ChatView const& chat, session::RowId under);
     void note_proposals(session::Cards const& cards);
     void keep_in_view(session::CardId card);
-    [[nodiscard]] std::optional<float> place_for_proposal(float view);
+    [[nodiscard]] std::optional<float> place_for_proposal(session::Cards const& cards, float view);
     // Gives what of it the search has found.
     std::optional<gui::Rect> show_entry(gui::Ui const& list, gui::Rect place, Entry const& entry,
                                         session::ChatView& chat, session::Wishes& wishes);
@@ -64,8 +64,7 @@ private:
     std::optional<session::RowId> question_;     // the newest one, as it was last drawn
     std::optional<session::CardId> newest_card_; // also as it was last drawn
     std::optional<session::CardId> proposal_;    // the card that is kept in view
-    bool proposal_placed_ = false;               // since it last changed
-    float place_ = 0;                            // how far the list is scrolled for it
+    std::optional<float> place_;                 // how far the list is scrolled for it; none: it has changed
     float scrolled_to_ = 0;                      // as the user last saw the list
     Waiting waiting_;
     bool reveals_waiting_ = false;

@@ -167,6 +167,35 @@ TEST(ChatPanel, ShowsRunAndThenTheResultAndStandsStillBetweenThem) {
     }
 }
 
+// In a panel that has room for both, and in one that has not.
+TEST(ChatPanel, LeadsFromEachResultToTheNextRun) {
+    std::string const names[] = {"one.mp4", "two.mp4", "three.mp4"};
+    std::string answer = "Here:";
+    for (auto const& name : names)
+        answer +=
+            "\n```json\n{\"action\": \"ffmpeg\", \"arguments\": \"-t 1\", \"output\": \"" + name + "\"}\n```";
+    for (bool const has_room : {true, false}) {
+        SCOPED_TRACE(has_room);
+        Bench bench;
+        bench.size.height = has_room ? 800 : 500;
+        aiselkwin_tests::TemporaryFolder const folder;
+        bench.open_film(folder.path());
+        bench.server.answer({.text = {answer}});
+        bench.say("Cut it");
+        for (std::size_t at = 0; at < 3; ++at) {
+            auto const is = [&](session::CardState state) {
+                auto const cards = bench.chat.cards().all();
+                return at < cards.size() && cards[at].state() == state;
+            };
+            bench.until([&] { return is(session::CardState::Ready) && bench.in_view(tr("Card.Run")); });
+            bench.click(tr("Card.Run"));
+            bench.until([&] { return is(session::CardState::Done); });
+            if (has_room || at == 2)
+                bench.until([&] { return bench.in_view(tr_args("Card.Created", {names[at]})); });
+        }
+    }
+}
+
 TEST(ChatPanel, LeadsTheKeyboardToNoProposalThatTheUserHasGoneOnFrom) {
     Bench bench;
     aiselkwin_tests::TemporaryFolder const folder;
