@@ -130,6 +130,15 @@ void Undo::record(jobs::Job const& job, jobs::JobDone const& done) {
               });
 }
 
+void Undo::follow_move(std::filesystem::path const& from, std::filesystem::path const& to) {
+    carry_out(
+        [from, to](jobs::UndoHistory& history) {
+            history.follow_move(from, to);
+            return std::monostate();
+        },
+        [](std::monostate) {});
+}
+
 void Undo::take(Answer answer) {
     offered_ = std::move(answer.offered);
     answer.then();

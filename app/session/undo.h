@@ -52,6 +52,7 @@ public:
 
     // For the cards.
     void record(core::jobs::Job const& job, core::jobs::JobDone const& done);
+    void follow_move(std::filesystem::path const& from, std::filesystem::path const& to);
     std::vector<UndoNews> take_in(PlayerState const& player, Wishes& wishes); // once a frame
     void finish_by(std::chrono::steady_clock::time_point deadline);           // the end of the program
 

@@ -51,6 +51,11 @@ fs::path folded(fs::path const& path) {
     return result;
 }
 
+fs::path after_move(fs::path const& file, fs::path const& from, fs::path const& to) {
+    if (!is_inside(file, from)) return file;
+    return folded(to / folded(file).lexically_relative(folded(from)));
+}
+
 fs::path absolute(fs::path const& path) {
     std::error_code error;
     auto whole = fs::absolute(path, error);

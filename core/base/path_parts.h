@@ -17,6 +17,8 @@ bool same(fs::path const& a, fs::path const& b);
 bool is_inside(fs::path const& path, fs::path const& folder); // also when they are the same
 // "." and ".." folded away without asking the disk; ".." above the root stays at the root.
 fs::path folded(fs::path const& path);
+// Where a file is once `from`, which is it or a folder around it, has become `to`; others stay.
+fs::path after_move(fs::path const& file, fs::path const& from, fs::path const& to);
 
 // Seen from the folder in which the program runs; unchanged when that folder is gone, or the path empty.
 fs::path absolute(fs::path const& path);

@@ -252,6 +252,20 @@ std::expected<void, IoError> UndoJournal::change_entry(Id id,
     return write(*std::move(entries));
 }
 
+std::expected<void, IoError> UndoJournal::follow_move(fs::path const& from, fs::path const& to) const {
+    auto const lock = TRY(lock_out_others(path_));
+    auto const entries = read();
+    if (!entries) return {};
+    auto const follow = [&](fs::path& path) { path = path_parts::after_move(path, from, to); };
+    auto moved = *entries;
+    for (auto& entry : moved) {
+        follow(entry.video);
+        std::ranges::for_each(entry.inputs, follow);
+        std::ranges::for_each(entry.created, follow, &CreatedFile::path);
+    }
+    return moved == *entries ? std::expected<void, IoError>() : write(std::move(moved));
+}
+
 fs::path UndoJournal::gap_path() const {
     return fs::path(path_) += ".gap";
 }

@@ -65,6 +65,10 @@ public:
     using Keeps = std::function<bool(CreatedFile const&)>;
     [[nodiscard]] std::expected<void, files::IoError> retain_files(Id id, Keeps const& keeps) const;
 
+    // A file was moved, or a folder with files: they are found again where they are.
+    [[nodiscard]] std::expected<void, files::IoError> follow_move(fs::path const& from,
+                                                                  fs::path const& to) const;
+
     // Entries up to this id are not offered.
     [[nodiscard]] std::optional<Id> read_gap() const;
     [[nodiscard]] std::expected<void, files::IoError> write_gap(Id gap) const;

@@ -189,6 +189,13 @@ std::optional<Entry> UndoHistory::enter(Job const& job, JobDone const& done, std
     return std::nullopt;
 }
 
+void UndoHistory::follow_move(fs::path const& from, fs::path const& to) {
+    if (!journal_) return;
+    if (auto const written = journal_->follow_move(from, to); !written)
+        logger.warn("undo journal: what was moved will not be found: {}", written.error().text());
+    read_again();
+}
+
 void UndoHistory::set_gap(journal::Id gap) {
     if (gap_ == gap && !gap_unwritten_) return;
     gap_ = gap;

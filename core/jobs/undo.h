@@ -60,6 +60,9 @@ public:
     std::optional<std::string> record(Job const& job, JobDone const& done,
                                       std::int64_t now); // seconds since 1970
 
+    // The user has moved a file, or a folder with files.
+    void follow_move(fs::path const& from, fs::path const& to);
+
     // The action that an undo would take back; null when there is none.
     [[nodiscard]] journal::Entry const* offered() const;
     // Never with nothing to trash. The error is a note for the user: why nothing is undone.

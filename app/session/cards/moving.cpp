@@ -1,5 +1,6 @@
 // The user renames or moves the film that is open. Its cards go with it: they name it by its new name, and what
-// has not been run yet is checked again. What waits for its turn finds every file that was moved meanwhile.
+// has not been run yet is checked again. What waits for its turn finds every file that was moved meanwhile, and so
+// do results and their undo.
 
 #include "app/session/card/texts.h"
 #include "app/session/cards.h"
@@ -25,12 +26,6 @@ namespace path_parts = core::path_parts;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::action_card"};
 
-// Where a file is once `from`, which is it or a folder around it, has become `to`.
-fs::path after_move(fs::path const& file, fs::path const& from, fs::path const& to) {
-    if (!path_parts::is_inside(file, from)) return file;
-    return path_parts::folded(to / path_parts::folded(file).lexically_relative(path_parts::folded(from)));
-}
-
 // What waits for the user names the film by its old name: in a command's text, in an assembly's list, beside its output.
 class RenamedFilm {
 public:
@@ -38,7 +33,7 @@ public:
         : move_(move), old_(move.film->path()), film_(film) {}
 
     // One that exists.
-    void update_file(fs::path& file) const { file = after_move(file, move_.from, move_.to); }
+    void update_file(fs::path& file) const { file = path_parts::after_move(file, move_.from, move_.to); }
     // One that is to be written beside the film.
     void update_output(fs::path& file) const {
         if (path_parts::same(file.parent_path(), old_.parent_path()))
@@ -128,10 +123,15 @@ bool waits(ActionCard const& card) {
 } // namespace
 
 void Cards::follow_move(fs::path const& from, fs::path const& to) {
-    UpdatePath const update = [&](fs::path& path) { path = after_move(path, from, to); };
+    UpdatePath const update = [&](fs::path& path) { path = path_parts::after_move(path, from, to); };
+    undo_.follow_move(from, to);
     queue_.follow_files(update);
     for (auto& card : cards_) {
         if (card.in<card_phase::Working>()) update_paths_of_work(card.kind, update);
+        if (auto* const done = std::get_if<card_phase::Done>(&card.phase)) {
+            update(done->output);
+            if (done->first_of_series) update(*done->first_of_series);
+        }
         if (auto* const batch = std::get_if<card_phase::Batch>(&card.phase))
             for (auto& line : batch->plan)
                 if (auto* const runnable = std::get_if<core::jobs::batch::Runnable>(&line.state))
@@ -159,9 +159,9 @@ void Cards::follow_moved_film() {
         if (!core::player::same_film(card.film.get(), move.film.get())) continue;
         card.film = film_;
         if (!waits(card)) {
-            // The lines of a batch that still wait for their turn are made from it.
+            // The lines of a batch that still wait for their turn are made from it, and it says where a result is.
             auto* const command = std::get_if<card_kind::FfmpegCommand>(&card.kind);
-            if (command && card.in<card_phase::Batch>()) film.update_command(*command->proposed);
+            if (command && command->proposed) film.update_command(*command->proposed);
             continue;
         }
         logger.info("chat: a card's film has moved, it is checked again");

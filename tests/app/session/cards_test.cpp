@@ -64,6 +64,30 @@ TEST_F(Card, KnowsAtOnceThatTheUndoneSeriesIsGone) {
     EXPECT_EQ(done.is_there, false);
 }
 
+TEST_F(Card, FindsItsResultWhereTheUserHasMovedIt) {
+    auto const trip = folder.path() / "trip", tour = folder.path() / "tour";
+    fs::create_directory(trip);
+    fs::rename(folder.path() / "film.mp4", trip / "film.mp4");
+    player.film = open("trip/film.mp4");
+    frame();
+    auto const id = cut("-t 1 -c copy", "short.mp4");
+    run(id);
+    ASSERT_TRUE(until([&] { return cards.undo().offered(); }));
+    for (auto const& [from, to] :
+         {std::pair(trip / "short.mp4", trip / "evening.mp4"), std::pair(trip, tour)}) {
+        fs::rename(from, to);
+        cards.follow_move(from, to);
+    }
+    cards.film_moved(trip, tour);
+    player.film = open("tour/film.mp4");
+    frame();
+    EXPECT_EQ(card(id).result_file(), tour / "evening.mp4");
+    EXPECT_EQ(card(id).as<card_kind::FfmpegCommand>()->proposed->output.parent_path(), tour);
+    cards.undo().ask(player.film);
+    ASSERT_TRUE(until([&] { return cards.undo().question(); }));
+    EXPECT_EQ(cards.undo().question()->to_trash.front().path, tour / "evening.mp4");
+}
+
 TEST_F(Card, TakesNothingBackUnasked) {
     run(cut("-t 1 -c copy", "short.mp4"));
     auto& undo = cards.undo();

@@ -118,6 +118,21 @@ TEST_F(Undo, SparesSourcesAndWhatIsOpen) {
     EXPECT_EQ(undo(), "1 file(s) sent to the trash.");
 }
 
+TEST_F(Undo, FindsWhatTheUserHasMoved) {
+    auto const made = folder.file("trip/cut.mp4", "made"), seen = folder.file("trip/film.mp4");
+    history.record({.label = "Cut", .video = seen, .inputs = {seen}}, {made}, 1);
+    auto const trip = folder.path() / "trip", tour = folder.path() / "tour";
+    for (auto const& [from, to] : {std::pair(made, trip / "short.mp4"), std::pair(trip, tour)}) {
+        fs::rename(from, to);
+        history.follow_move(from, to);
+    }
+    auto const plan = history.plan(std::vector{tour / "short.mp4"});
+    ASSERT_TRUE(plan);
+    EXPECT_EQ(plan->film_instead, tour / "film.mp4");
+    EXPECT_EQ(undo(), "1 file(s) sent to the trash.");
+    EXPECT_FALSE(is_there("tour/short.mp4"));
+}
+
 TEST_F(Undo, WaitsForADiskThatMayBeAway) {
     auto const disk = folder.path() / "disk", away = folder.path() / "away";
     auto const made = folder.file("disk/made.mp4", "made"), on_disk = folder.file("disk/film.mp4");
