@@ -12,6 +12,7 @@
 #include "core/jobs/checks.h"
 #include "core/jobs/fitting.h"
 #include "core/settings.h"
+#include "core/whisper/transcriber.h"
 #include "core/whisper_models.h"
 
 #include <string_view>
@@ -167,9 +168,12 @@ private:
             if (!choices_.spoken_language) return std::nullopt;
             asked = *choices_.spoken_language;
         }
+        // A film's "eng" is none of the codes that speech models know: they find out by themselves.
         return core::match(
             normalise_language_code(asked), [](AutomaticLanguage) { return std::optional<std::string>(); },
-            [](LanguageCode const& code) { return std::optional(code.text); },
+            [](LanguageCode const& code) {
+                return whisper::check_language(code.text) ? std::optional(code.text) : std::nullopt;
+            },
             [&](InvalidLanguage) { return std::optional<std::string>(asked); });
     }
 

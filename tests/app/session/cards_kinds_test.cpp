@@ -106,6 +106,8 @@ TEST_F(CardKinds, TranscribesWhereSomebodyCan) {
     choices = {.speech = {.name = "base", .folder = data.path()}, .spoken_language = "DE"};
     auto const id = propose(R"({"action":"transcribe","language":"auto"})");
     EXPECT_EQ(card(id).command_line, "Whisper · de");
+    EXPECT_EQ(card(propose(R"({"action":"transcribe","language":"eng"})")).command_line, "Whisper · auto")
+        << "as films name it, but no speech model does";
     // This ffmpeg has no speech filter: no model is fetched for it.
     EXPECT_THAT(settled(id), HasSubstr("no online service is allowed to"));
 
