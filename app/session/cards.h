@@ -150,7 +150,6 @@ private:
     void follow_moved_film();
 
     // What follows a result, in cards/finishing.cpp.
-    void announce(std::filesystem::path const& created, Film const& film);
     void look_after(ActionCard& card);
     void add_reencode(ActionCard const& source, std::filesystem::path const& output);
     void leave_preview(CardId id);

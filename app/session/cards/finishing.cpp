@@ -32,11 +32,6 @@ constexpr auto time_for_name = std::chrono::seconds(5);
 
 } // namespace
 
-void Cards::announce(fs::path const& created, Film const& film) {
-    wish(wish::RefreshFolder{});
-    if (core::subtitles::transcript::subtitle_kind(created)) wish(wish::ShowSubtitle{created, film});
-}
-
 void Cards::look_after(ActionCard& card) {
     auto& done = std::get<card_phase::Done>(card.phase);
     look_at_result(card.id);

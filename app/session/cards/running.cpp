@@ -8,6 +8,7 @@
 #include "core/base/result.h"
 #include "core/ffmpeg/run/job.h"
 #include "core/i18n.h"
+#include "core/subtitles/transcript.h"
 #include "core/whisper/ffmpeg_filter.h"
 
 #include <algorithm>
@@ -284,7 +285,11 @@ void Cards::end(jobs::Ended const& ended) {
             become(batch_line::Created{name},
                    card_phase::Done{.output = done.created, .made = name, .note = done.note});
             follow_output(done.created, true);
-            announce(done.created, card.film);
+            wish(wish::RefreshFolder{});
+            // A batch writes other films' subtitles, too.
+            bool const is_for_film = !batch || path_parts::same(job.inputs.front(), card.film->path());
+            if (is_for_film && core::subtitles::transcript::subtitle_kind(done.created))
+                wish(wish::ShowSubtitle{done.created, card.film});
             if (!batch) look_after(card);
         },
         [&](jobs::JobFailed const& failed) {

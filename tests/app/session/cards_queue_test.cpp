@@ -113,6 +113,22 @@ TEST_F(CardQueue, RunsABatchAsTheUserAgreedToIt) {
     EXPECT_EQ(cards.undo().question()->to_trash.size(), 2U);
 }
 
+TEST_F(CardQueue, ShowsOnlyTheFilmsOwnSubtitlesOfABatch) {
+    auto const words = folder.file("words.srt", "1\n00:00:00,000 --> 00:00:01,000\nGood evening\n");
+    auto const spoken = aiselkwin_tests::media("spoken.mkv", {"-i", aiselkwin_tests::small_film(), "-i",
+                                                              words, "-map", "0", "-map", "1", "-c", "copy"});
+    for (auto const* const name : {"a.mkv", "b.mkv", "c.mkv"})
+        fs::copy_file(spoken, folder.path() / name);
+    player.film = open("b.mkv");
+    run(propose(R"({"action":"ffmpeg","arguments":"-map 0:s:0","output":"{name}.srt","batch":["*.mkv"]})"));
+    EXPECT_THAT(files(), testing::IsSupersetOf({"a.srt", "b.srt", "c.srt"}));
+    std::vector<std::string> shown;
+    for (auto const& one : wished)
+        if (auto const* const subtitle = std::get_if<wish::ShowSubtitle>(&one))
+            shown.push_back(subtitle->file.filename());
+    EXPECT_THAT(shown, ElementsAre("b.srt"));
+}
+
 TEST_F(CardQueue, SendsABatchThatNamesNoOutputsBackToTheModel) {
     auto const refused = propose(R"({"action":"ffmpeg","arguments":"-vf scale=160:-2","output":"small.mkv",
                                      "batch":["*.mp4"]})");
