@@ -6,6 +6,7 @@
 #include "core/base/path_parts.h"
 #include "core/base/thread.h"
 #include "core/i18n.h"
+#include "core/subtitles/transcript.h"
 
 namespace AiSelkwin::shell {
 
@@ -36,8 +37,9 @@ void App::pick_subtitle() {
                     .filter = FileFilter{std::string(tr("Player.Subtitles")), {"srt", "vtt", "ass", "ssa"}},
                     .start = video ? core::path_parts::parent(*video) : std::nullopt},
                    [this](Path const& file) {
-                       if (player_.load_subtitle_file(file) || !player_.loaded()) return;
-                       notify(std::string(tr("Player.SubtitleUnsupported")));
+                       if (!core::subtitles::transcript::subtitle_kind(file))
+                           return notify(std::string(tr("Player.SubtitleUnsupported")));
+                       player_.load_subtitle_file(file); // later, while a preview is shown
                    });
 }
 
