@@ -2,6 +2,7 @@
 
 #include "core/base/log.h"
 #include "core/base/path_parts.h"
+#include "core/i18n.h"
 
 #include <algorithm>
 #include <expected>
@@ -11,6 +12,8 @@
 namespace AiSelkwin::ui::files {
 
 namespace {
+
+using core::i18n::tr;
 
 constexpr core::log::Logger logger{"AiSelkwin::ui::files_view"};
 constexpr auto reader = "file-browser"; // a newer reading replaces the one before
@@ -33,6 +36,7 @@ void FilesView::show_first_of(std::vector<Path> places) {
 
 void FilesView::go_to_folder(Path folder) {
     using Answer = std::expected<Listing, core::files::FolderError>;
+    if (transfers_ == 0 && !is_bound_for(folder)) message_.clear(); // it told of what was done here
     opening_ = folder;
     reading_.start(
         reader,
@@ -43,6 +47,7 @@ void FilesView::go_to_folder(Path folder) {
         },
         [this](std::optional<Answer> answer) {
             opening_.reset();
+            if (message_ == tr("FileBrowser.FolderOpening")) message_.clear();
             if (!answer) return;
             if (*answer)
                 show_listing(**std::move(answer));
@@ -52,8 +57,12 @@ void FilesView::go_to_folder(Path folder) {
 }
 
 void FilesView::follow_folder(Path const& folder) {
+    if (!is_bound_for(folder)) go_to_folder(folder);
+}
+
+bool FilesView::is_bound_for(Path const& folder) const {
     auto const& there = opening_ ? opening_ : folder_;
-    if (!there || !core::path_parts::same(*there, folder)) go_to_folder(folder);
+    return there && core::path_parts::same(*there, folder);
 }
 
 void FilesView::refresh_folder() {
@@ -73,7 +82,6 @@ void FilesView::leave_folder() {
     renaming_.reset();
     to_trash_.clear();
     trash_question_ = {};
-    if (transfers_ == 0) message_.clear(); // it told of what was done here
 }
 
 void FilesView::show_listing(Listing listing) {

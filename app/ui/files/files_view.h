@@ -54,6 +54,7 @@ private:
     void show_listing(Listing listing);
     void show_unreadable(core::files::FolderError const& error);
     void leave_folder();
+    [[nodiscard]] bool is_bound_for(Path const& folder) const; // or there already
     [[nodiscard]] std::optional<std::size_t> row_of(Path const* path) const;
 
     // What one does with the selection, from the keyboard or a row's menu.

@@ -323,6 +323,28 @@ TEST(Files, KeepsWhatCouldNotBePastedForAnotherTry) {
     browser.until_names({"a.mp4", "b.mp4"});
 }
 
+TEST(Files, SaysWhatWasNotPastedToWhoHasGoneOnMeanwhile) {
+    Browser browser({"a.mp4"});
+    auto const next = browser.folder.path() / "next", gone = browser.folder.path() / "a.mp4";
+    fs::create_directory(next);
+    browser.click_row("a.mp4");
+    browser.frame({gui::Copy{}});
+    fs::remove(gone);
+    browser.frame({gui::Paste{browser.clipboard()}});
+    bool reads = true; // the next folder, for longer than the paste takes
+    browser.draw = [&, draw = browser.draw](gui::Ui& ui) {
+        if (reads) browser.files.go_to_folder(next);
+        draw(ui);
+    };
+    auto const reason = core::files::copy_into_folder(gone, next, {}).error().text();
+    auto const message = tr_args("FileBrowser.PastedPartly", {"0", "1", reason});
+    browser.until_says(message);
+    reads = false;
+    browser.until([&] { return browser.files.folder() == next; });
+    browser.frame();
+    EXPECT_TRUE(browser.shows(message));
+}
+
 TEST(Files, CopiesWhatIsDroppedOnTheList) {
     Browser browser({"a.mp4"});
     TemporaryFolder elsewhere;
