@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <fmt/ranges.h>
+#include <utility>
 
 namespace aiselkwin_core::ffmpeg::assemble {
 
@@ -17,45 +18,31 @@ constexpr std::size_t most_files = 10;
 
 using Inputs = std::span<AssembleInput const>;
 
-// The command's inputs: the loaded video, then each named file once, then silence for files without sound.
+// The command's inputs behind the loaded video. A film that comes twice is read twice: else its second turn would wait in
+// the memory until the first is over.
 class InputList {
 public:
-    explicit InputList(Inputs inputs) {
-        for (auto const& input : inputs)
-            if (input.name && std::ranges::find(names_, *input.name) == names_.end())
-                names_.push_back(*input.name);
+    std::size_t file(AssembleInput const& input) {
+        if (input.is_loaded && !std::exchange(takes_loaded_, true)) return 0;
+        auto const named = fmt::format("-i \"{}\" ", input.name);
+        // Where the loaded video's own "-i" comes first, it stands for the one that the program adds.
+        if (input.is_loaded && text_.empty()) text_ = named;
+        return add(named);
     }
-
-    std::size_t of(AssembleInput const& input) const {
-        if (!input.name) return 0;
-        return static_cast<std::size_t>(std::ranges::find(names_, *input.name) - names_.begin()) + 1;
+    std::size_t silence(Duration length) {
+        return add(fmt::format("-f lavfi -i anullsrc=channel_layout=stereo:sample_rate=48000:duration={} ",
+                               seconds_text(length)));
     }
-
-    // The input that the file's sound comes from.
-    std::size_t sound_of(AssembleInput const& input, Duration silence) {
-        if (input.has_audio) return of(input);
-        auto found = std::ranges::find(silences_, of(input), &Silence::file);
-        if (found == silences_.end()) found = silences_.insert(found, {of(input), silence});
-        return names_.size() + 1 + static_cast<std::size_t>(found - silences_.begin());
-    }
-
-    std::string text() const {
-        std::string text;
-        for (auto const& name : names_)
-            text += fmt::format("-i \"{}\" ", name);
-        for (auto const& silence : silences_)
-            text += fmt::format("-f lavfi -i anullsrc=channel_layout=stereo:sample_rate=48000:duration={} ",
-                                seconds_text(silence.length));
-        return text;
-    }
+    [[nodiscard]] std::string const& text() const { return text_; }
 
 private:
-    struct Silence {
-        std::size_t file;
-        Duration length;
-    };
-    std::vector<std::string> names_;
-    std::vector<Silence> silences_;
+    std::size_t add(std::string_view input) {
+        text_ += input;
+        return ++last_;
+    }
+    std::string text_;
+    std::size_t last_ = 0;
+    bool takes_loaded_ = false;
 };
 
 // What a graph is made of, and what comes out of it.
@@ -76,12 +63,13 @@ bool survives_splitting(std::string const& name) {
 }
 
 std::expected<void, AssembleError> check_files(Inputs inputs, bool is_pip, bool needs_video) {
-    for (std::size_t at = 0; at < inputs.size(); ++at)
-        if (inputs[at].name && !survives_splitting(*inputs[at].name))
-            return std::unexpected(UnusableName{at + 1});
+    bool takes_loaded = false; // which needs no name
+    for (std::size_t at = 0; at < inputs.size(); ++at) {
+        bool const is_named = !inputs[at].is_loaded || std::exchange(takes_loaded, true);
+        if (is_named && !survives_splitting(inputs[at].name)) return std::unexpected(UnusableName{at + 1});
+    }
     for (std::size_t at = 0; at < inputs.size(); ++at) {
         auto const& input = inputs[at];
-        if (std::ranges::count(inputs.first(at), input.name, &AssembleInput::name) != 0) continue;
         if (needs_video && (!input.has_video || input.width == 0 || input.height == 0))
             return std::unexpected(NoVideo{at + 1});
         if (!needs_video && !input.has_audio) return std::unexpected(NoAudio{at + 1});
@@ -91,11 +79,17 @@ std::expected<void, AssembleError> check_files(Inputs inputs, bool is_pip, bool 
     return {};
 }
 
-// The loaded video sets the size and the frame rate, or the first file when it is not among them.
-AssembleInput const& model_of(Inputs inputs) {
-    auto const loaded =
-        std::ranges::find_if(inputs, [](AssembleInput const& input) { return !input.name.has_value(); });
-    return loaded == inputs.end() ? inputs.front() : *loaded;
+// Upright or wide as most of the time is, and as large as the largest of those films.
+Size size_of(Inputs inputs) {
+    auto const is_upright = [](AssembleInput const& input) { return input.height > input.width; };
+    Duration upright, wide;
+    for (auto const& input : inputs)
+        (is_upright(input) ? upright : wide) += input.length();
+    auto const pixels = [&](AssembleInput const& input) {
+        return is_upright(input) == (upright > wide) ? std::uint64_t{input.width} * input.height : 0;
+    };
+    auto const& largest = std::ranges::max(inputs, {}, pixels);
+    return {even(largest.width), even(largest.height)};
 }
 
 // What begins later than the other waits for it: a picture as its first one, a sound as silence. By what the filters
@@ -117,19 +111,24 @@ std::string sound_chain(AssembleInput const& input) {
 // long as was reckoned with: else the two would drift apart, and a picture that is over before the fade takes the next
 // film's with it.
 void add_pieces(Graph& graph, InputList& list, Inputs inputs, bool same_lengths) {
-    auto const& model = model_of(inputs);
-    Size const box{even(model.width), even(model.height)};
-    auto const fps = fps_text(model.frame_rate);
+    auto const box = size_of(inputs);
+    auto const fps = fps_text(std::ranges::max(inputs, {}, &AssembleInput::frame_rate).frame_rate);
     for (std::size_t at = 0; at < inputs.size(); ++at) {
         auto const& input = inputs[at];
         auto const fitted = [&](std::string_view filters) {
             return same_lengths ? fmt::format("{}={}", filters, seconds_text(input.length())) : std::string();
         };
+        auto const file = list.file(input);
         if (graph.has_video)
-            graph.add("[{}:V:0]{}{}[v{}]", list.of(input), picture_chain(input, box, fps),
+            graph.add("[{}:V:0]{}{}[v{}]", file, picture_chain(input, box, fps),
                       fitted(",tpad=stop=-1:stop_mode=clone,trim=end"), at);
         if (!graph.has_audio) continue;
-        auto const sound = list.sound_of(input, same_lengths ? input.length() : input.duration);
+        // A fade gathers sound before it passes any on. Pictures that are read with it would fill the memory. But only
+        // together do the two keep their distance in a broadcast.
+        bool const is_read_alone = same_lengths && !input.is_loaded && !input.may_begin_late;
+        auto const sound = !input.has_audio ? list.silence(same_lengths ? input.length() : input.duration)
+                           : is_read_alone  ? list.file(input)
+                                            : file;
         graph.add("[{}:a:0]{}{}[a{}]", sound, sound_chain(input), fitted(",apad,atrim=end"), at);
     }
 }
@@ -148,26 +147,34 @@ void add_concatenation(Graph& graph, Inputs inputs) {
 // A fade leaves pixels of a kind that few players know.
 void add_cross_fades(Graph& graph, Inputs inputs, Duration transition) {
     auto const length = seconds_text(transition);
+    auto const last = inputs.size() - 1;
     graph.duration = inputs[0].length();
-    std::string video = "[v0]", audio = "[a0]";
-    for (std::size_t at = 1; at < inputs.size(); ++at) {
-        bool const is_last = at + 1 == inputs.size();
+    std::string video = "[v0]", audio = fmt::format("[a{}]", last);
+    for (std::size_t at = 1; at <= last; ++at) {
         auto const offset = graph.duration - transition;
-        auto const next_video = is_last ? "[v]" : fmt::format("[vx{}]", at);
-        auto const next_audio = is_last ? "[a]" : fmt::format("[ax{}]", at);
-        if (graph.has_video)
-            graph.add("{}[v{}]xfade=transition=fade:duration={}:offset={}{}{}", video, at, length,
-                      seconds_text(offset), is_last ? ",format=pix_fmts=yuv420p" : "", next_video);
-        if (graph.has_audio)
-            graph.add("{}[a{}]acrossfade=d={}:c1=tri:c2=tri{}", audio, at, length, next_audio);
-        video = next_video;
-        audio = next_audio;
+        auto const next = at == last ? "[v]" : fmt::format("[vx{}]", at);
+        graph.add("{}[v{}]xfade=transition=fade:duration={}:offset={}{}{}", video, at, length,
+                  seconds_text(offset), at == last ? ",format=pix_fmts=yuv420p" : "", next);
+        video = next;
         graph.duration = offset + inputs[at].length();
+    }
+    // From the end: else the last film's sound would be gathered for each of the fades before it.
+    for (auto at = last; graph.has_audio && at-- > 0;) {
+        auto const next = at == 0 ? "[a]" : fmt::format("[ax{}]", at);
+        graph.add("[a{}]{}acrossfade=d={}:c1=tri:c2=tri{}", at, audio, length, next);
+        audio = next;
     }
 }
 
-void add_inset(Graph& graph, InputList const& list, AssembleInput const& background,
-               AssembleInput const& inset, PipSettings const& pip) {
+// A film and the number of its input.
+struct Read {
+    AssembleInput const& film;
+    std::size_t number;
+};
+
+void add_inset(Graph& graph, Read const& read_background, Read const& read_inset, PipSettings const& pip) {
+    auto const& background = read_background.film;
+    auto const& inset = read_inset.film;
     Size const size{even(background.width), even(background.height)};
     auto const share = [](std::uint64_t side, double part) {
         return static_cast<std::uint64_t>(std::round(static_cast<double>(side) * part));
@@ -196,30 +203,33 @@ void add_inset(Graph& graph, InputList const& list, AssembleInput const& backgro
         return {room(size.width, box.width) / 2, room(size.height, box.height) / 2};
     }();
     auto const fps = fps_text(background.frame_rate);
-    graph.add("[{}:V:0]{}[base]", list.of(background), picture_chain(background, size, fps));
-    graph.add("[{}:V:0]{}[inset]", list.of(inset), picture_chain(inset, box, fps));
+    graph.add("[{}:V:0]{}[base]", read_background.number, picture_chain(background, size, fps));
+    graph.add("[{}:V:0]{}[inset]", read_inset.number, picture_chain(inset, box, fps));
     graph.add("[base][inset]overlay=x={}:y={}:eof_action=pass[v]", x, y);
 }
 
-void add_inset_sound(Graph& graph, InputList& list, AssembleInput const& background,
-                     AssembleInput const& inset, PipAudio audio) {
-    auto const length = background.duration;
+void add_inset_sound(Graph& graph, InputList& list, Read const& background, Read const& inset,
+                     PipAudio audio) {
+    auto const length = background.film.duration;
     auto const cut = fmt::format(",atrim=duration={}", seconds_text(length));
+    auto const sound_of = [&](Read const& read) {
+        return read.film.has_audio ? read.number : list.silence(length);
+    };
     switch (audio) {
     case PipAudio::Main:
-        graph.has_audio = background.has_audio;
-        if (graph.has_audio) graph.add("[{}:a:0]{}[a]", list.of(background), sound_chain(background));
+        graph.has_audio = background.film.has_audio;
+        if (graph.has_audio) graph.add("[{}:a:0]{}[a]", background.number, sound_chain(background.film));
         break;
     case PipAudio::Inset:
-        graph.has_audio = inset.has_audio;
-        if (graph.has_audio) graph.add("[{}:a:0]{}{}[a]", list.of(inset), sound_chain(inset), cut);
+        graph.has_audio = inset.film.has_audio;
+        if (graph.has_audio) graph.add("[{}:a:0]{}{}[a]", inset.number, sound_chain(inset.film), cut);
         break;
     case PipAudio::Mix:
-        graph.has_audio = background.has_audio || inset.has_audio;
+        graph.has_audio = background.film.has_audio || inset.film.has_audio;
         if (!graph.has_audio) break;
-        graph.add("[{}:a:0]{}[main]", list.sound_of(background, length), sound_chain(background));
-        graph.add("[{}:a:0]{}{}[inset]", list.sound_of(inset, length), sound_chain(inset),
-                  inset.has_audio ? cut : "");
+        graph.add("[{}:a:0]{}[main]", sound_of(background), sound_chain(background.film));
+        graph.add("[{}:a:0]{}{}[inset]", sound_of(inset), sound_chain(inset.film),
+                  inset.film.has_audio ? cut : "");
         graph.add("[main][inset]amix=inputs=2:duration=first:normalize=0[a]");
         break;
     }
@@ -275,7 +285,8 @@ AssembleInput input_of(probe::MediaInfo const& film) {
                         .height = shown.height,
                         .has_video = shown.kinds.has_video,
                         .has_audio = shown.kinds.has_audio,
-                        .interlaced = film.interlaced};
+                        .interlaced = film.interlaced,
+                        .may_begin_late = may_begin_late(film)};
     return input;
 }
 
@@ -289,11 +300,12 @@ std::expected<AssembleResult, AssembleError> build_command(std::optional<PipSett
     if (!encoders || (pip && !encoders->has_video)) return std::unexpected(NotMediaOutput{});
     TRY(check_files(inputs, pip.has_value(), encoders->has_video));
 
-    InputList list(inputs);
+    InputList list;
     Graph graph{.has_video = encoders->has_video};
     if (pip) {
-        add_inset(graph, list, inputs[0], inputs[1], *pip);
-        add_inset_sound(graph, list, inputs[0], inputs[1], pip->audio);
+        Read const background{inputs[0], list.file(inputs[0])}, inset{inputs[1], list.file(inputs[1])};
+        add_inset(graph, background, inset, *pip);
+        add_inset_sound(graph, list, background, inset, pip->audio);
         graph.duration = inputs[0].duration;
     } else {
         graph.has_audio = std::ranges::any_of(inputs, &AssembleInput::has_audio);

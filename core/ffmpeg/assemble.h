@@ -21,7 +21,8 @@ namespace aiselkwin_core::ffmpeg::assemble {
 
 // One file of a request; the same may appear more than once.
 struct AssembleInput {
-    std::optional<std::string> name; // as the command names it; none for the loaded video
+    std::string name; // as the command names it
+    bool is_loaded = false;
     std::optional<double> frame_rate;
     Duration duration;                      // zero when unknown
     std::optional<Duration> picture_length; // of the video stream
@@ -30,12 +31,13 @@ struct AssembleInput {
     bool has_video = false;
     bool has_audio = false;
     bool interlaced = false;
+    bool may_begin_late = false; // its picture
     [[nodiscard]] Duration length() const {
         return picture_length ? *picture_length + (has_audio ? video_delay : Duration()) : duration;
     }
 };
 
-AssembleInput input_of(probe::MediaInfo const& film); // the loaded video, until it has a name
+AssembleInput input_of(probe::MediaInfo const& film); // without a name
 
 enum class PipAudio { Main, Inset, Mix };
 enum class PipPosition { TopLeft, TopRight, BottomLeft, BottomRight, Center };

@@ -108,11 +108,11 @@ public:
         if (!info) return std::unexpected(tr_args("Card.AssembleProbeFailed", {std::to_string(position)}));
         auto input = assemble::input_of(*info);
         if (fades_) input.picture_length = probe::probe_duration(ffprobe, file);
-        if (!core::safety::same_path(file, film_->path())) {
-            input.name = name_beside(file, film_->path());
-            if (!input.name)
-                return std::unexpected(card_texts::assemble_problem_text(assemble::UnusableName{position}));
-        }
+        auto name = name_beside(file, film_->path());
+        if (!name)
+            return std::unexpected(card_texts::assemble_problem_text(assemble::UnusableName{position}));
+        input.name = *std::move(name);
+        input.is_loaded = core::safety::same_path(file, film_->path());
         return read_.emplace_back(file, std::move(input)).second;
     }
 

@@ -12,6 +12,7 @@
 #include <cmath>
 #include <fmt/format.h>
 #include <fmt/ranges.h>
+#include <sys/resource.h>
 
 namespace aiselkwin_core::ffmpeg {
 namespace {
@@ -119,10 +120,11 @@ protected:
         for (auto const& film : {first, second}) {
             films.push_back(assemble::input_of(probe::probe_media_info("ffprobe", film).value()));
             films.back().picture_length = probe::probe_duration("ffprobe", film);
+            films.back().name = film.filename();
+            films.back().is_loaded = film == first;
         }
         std::error_code there;
         fs::copy_file(second, folder / second.filename(), there);
-        if (second != first) films.back().name = second.filename().native();
         return made(first, assemble::build_command({}, films, output, transition).value().command, output);
     }
     static std::vector<assemble::Span> spans(std::initializer_list<std::pair<int, int>> times) {
@@ -268,6 +270,22 @@ std::size_t longest_silence(fs::path const& film) {
         heard |= !is_silent;
     }
     return longest / 8;
+}
+
+// Of any child so far, in megabytes.
+long most_memory() {
+    rusage used{};
+    getrusage(RUSAGE_CHILDREN, &used);
+    return used.ru_maxrss / 1024;
+}
+
+// Whatever ffmpeg has to wait for, its pictures wait decoded: 800 MB of this film.
+TEST_F(Cut, NeverKeepsAFilmInTheMemory) {
+    auto const film = aiselkwin_tests::media(
+        "short-song.mp4", {"-f", "lavfi", "-i", "color=s=1280x720:r=20:d=30", "-f", "lavfi", "-i", "sine=d=3",
+                           "-c:v", "libx264", "-preset", "ultrafast", "-threads", "2"});
+    (void)joined(film, film, "twice.mp4", {});
+    EXPECT_LT(most_memory(), 700) << "the same film once more";
 }
 
 TEST_F(Cut, PassagesMeetWithoutASilence) {

@@ -31,13 +31,14 @@ protected:
     AssembleInput input(std::optional<std::string> const& name) const {
         auto const path = name ? folder / *name : video;
         auto input = input_of(probe::probe_media_info("ffprobe", path).value());
-        input.name = name;
+        input.name = path.filename();
+        input.is_loaded = !name;
         input.picture_length = probe::probe_duration("ffprobe", path);
         return input;
     }
 
     struct Made {
-        std::string streams; // "320x180, 1 sound", or what went wrong
+        std::string streams; // "320x180 at 25, 1 sound", or what went wrong
         double seconds = 0;
     };
     Made make(std::string const& command, std::string const& output,
@@ -48,7 +49,8 @@ protected:
         auto const run = run::run_job(run::progress_context(*prepared, "ffmpeg", {}, false), {}, {});
         if (!run) return {run::text_of(run.error())};
         auto const info = probe::probe_media_info("ffprobe", run->front()).value();
-        return {fmt::format("{}, {} sound", info.resolution.value_or("-"), info.audio_tracks.size()),
+        return {fmt::format("{} at {:.0f}, {} sound", info.resolution.value_or("-"),
+                            info.frame_rate.value_or(0), info.audio_tracks.size()),
                 info.duration.seconds()};
     }
     static constexpr double padding = 0.1; // that containers and codecs add
@@ -57,6 +59,9 @@ protected:
 TEST_F(Assembly, JoinsFadesAndInsets) {
     std::vector<AssembleInput> const three = {input("si lent.mp4"), input({}), input("tall.mp4")};
     std::vector<AssembleInput> const two = {input({}), input("si lent.mp4")};
+    fs::copy_file(aiselkwin_tests::media("large.mp4", {"-f", "lavfi", "-i", "testsrc=s=640x360:r=50:d=1"}),
+                  folder / "large.mp4");
+    auto const large = input("large.mp4");
     PipSettings const mixed{.audio = PipAudio::Mix, .position = PipPosition::TopLeft};
     struct {
         std::optional<PipSettings> pip;
@@ -66,10 +71,13 @@ TEST_F(Assembly, JoinsFadesAndInsets) {
         double length;
         char const* streams;
     } const cases[] = {
-        {{}, three, "joined.mp4", {}, 6, "320x180, 1 sound"},
-        {{}, three, "faded.mkv", milliseconds(500), 5, "320x180, 1 sound"},
-        {{}, {three[1], three[2], three[1]}, "sound.mp3", {}, 6, "-, 1 sound"},
-        {mixed, two, "inset.mp4", {}, 2, "320x180, 1 sound"},
+        {{}, three, "joined.mp4", {}, 6, "320x180 at 30, 1 sound"},
+        {{}, three, "faded.mkv", milliseconds(500), 5, "320x180 at 30, 1 sound"},
+        {{}, {three[1], three[2], three[1]}, "sound.mp3", {}, 6, "- at 0, 1 sound"},
+        {{}, {three[1], large}, "large-joined.mp4", {}, 3, "640x360 at 50, 1 sound"},
+        {{}, {large, three[2]}, "upright.mp4", {}, 3, "90x160 at 50, 1 sound"},
+        {{}, {three[1], three[1]}, "twice.mp4", {}, 4, "320x180 at 25, 1 sound"},
+        {mixed, two, "inset.mp4", {}, 2, "320x180 at 25, 1 sound"},
     };
     for (auto const& c : cases) {
         auto const result = build_command(c.pip, c.inputs, c.output, c.transition);
@@ -89,7 +97,7 @@ TEST_F(Assembly, KeepsMomentsWithoutSoundBeforeATransition) {
     auto const faded = build_command({}, std::vector{input("paused.mkv"), input("tall.mp4")}, "faded.mkv",
                                      milliseconds(500));
     ASSERT_TRUE(faded) << text_of(faded.error());
-    EXPECT_EQ(make(faded->command, "faded.mkv").streams, "64x48, 1 sound");
+    EXPECT_EQ(make(faded->command, "faded.mkv").streams, "64x48 at 30, 1 sound");
     // Such a file holds no times: it is as long as what is heard.
     (void)process::run_program("ffmpeg", {"-v", "error", "-i", folder / "faded.mkv", folder / "heard.wav"},
                                std::chrono::minutes(1));
@@ -109,7 +117,7 @@ TEST_F(Assembly, KeepsPassages) {
     auto const command = segments_command(*spans, reel, film, "cut.mp4");
     ASSERT_TRUE(command);
     auto const made = make(*command, "cut.mp4", reel);
-    EXPECT_EQ(made.streams, "320x180, 1 sound");
+    EXPECT_EQ(made.streams, "320x180 at 25, 1 sound");
     EXPECT_NEAR(made.seconds, 1.5, padding);
 }
 
