@@ -96,7 +96,8 @@ Size size_of(Inputs inputs) {
 // get: a recording's first packets may show nothing.
 std::string picture_chain(AssembleInput const& input, Size box, std::string_view fps) {
     auto const fitted = fit_chain({input.width, input.height}, box, fps);
-    return fmt::format("{}{}{}", input.interlaced ? fmt::format("{},", deinterlacing) : "",
+    return fmt::format("{}{}{}{}", input.interlaced ? fmt::format("{},", deinterlacing) : "",
+                       input.is_hdr ? fmt::format("{},", hdr_to_sdr) : "",
                        input.has_audio ? fmt::format("fps={}:start_time=0,", fps) : "", fitted);
 }
 
@@ -286,6 +287,7 @@ AssembleInput input_of(probe::MediaInfo const& film) {
                         .has_video = shown.kinds.has_video,
                         .has_audio = shown.kinds.has_audio,
                         .interlaced = film.interlaced,
+                        .is_hdr = film.is_hdr,
                         .may_begin_late = may_begin_late(film)};
     return input;
 }

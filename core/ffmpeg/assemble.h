@@ -31,6 +31,7 @@ struct AssembleInput {
     bool has_video = false;
     bool has_audio = false;
     bool interlaced = false;
+    bool is_hdr = false;         // and ffmpeg has the filters to mend it
     bool may_begin_late = false; // its picture
     [[nodiscard]] Duration length() const {
         return picture_length ? *picture_length + (has_audio ? video_delay : Duration()) : duration;

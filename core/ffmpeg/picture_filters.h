@@ -13,6 +13,10 @@
 namespace aiselkwin_core::ffmpeg {
 
 constexpr std::string_view deinterlacing = "yadif=deint=interlaced"; // leaves whole pictures as they are
+// For every screen. Phones write HLG, films PQ: the film itself tells which.
+constexpr std::string_view hdr_to_sdr =
+    "zscale=min=bt2020nc:pin=bt2020:rin=tv:t=linear:npl=100:m=bt2020nc:p=bt2020:r=tv,format=gbrpf32le,"
+    "zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv,format=yuv420p";
 // Silence where a sound pauses or has not yet begun, for all that counts samples and never looks at the time. From 40 ms
 // on: a lost piece of that length makes it run ahead of its picture, while ffmpeg itself would let 100 pass.
 constexpr std::string_view filling_pauses = "aresample=async=1:min_hard_comp=0.04:first_pts=0";

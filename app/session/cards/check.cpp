@@ -96,8 +96,10 @@ std::optional<std::string> name_beside(fs::path const& file, fs::path const& vid
 // Each file is read once, also when it is joined with itself.
 class Inputs {
 public:
-    Inputs(Film const& film, bool fades, core::CancelToken const& cancel)
-        : film_(film), fades_(fades), cancel_(cancel) {}
+    Inputs(Film const& film, core::ffmpeg::catalog::Catalog const& catalog, bool fades,
+           core::CancelToken const& cancel)
+        : film_(film), can_mend_hdr_(catalog.has_filter("zscale") && catalog.has_filter("tonemap")),
+          fades_(fades), cancel_(cancel) {}
 
     std::expected<assemble::AssembleInput, std::string> read(fs::path const& file, std::size_t position) {
         for (auto const& [earlier, input] : read_)
@@ -113,11 +115,13 @@ public:
             return std::unexpected(card_texts::assemble_problem_text(assemble::UnusableName{position}));
         input.name = *std::move(name);
         input.is_loaded = core::safety::same_path(file, film_->path());
+        input.is_hdr &= can_mend_hdr_;
         return read_.emplace_back(file, std::move(input)).second;
     }
 
 private:
     Film const& film_;
+    bool can_mend_hdr_;
     bool fades_;
     core::CancelToken const& cancel_;
     std::vector<std::pair<fs::path, assemble::AssembleInput>> read_;
@@ -194,7 +198,7 @@ std::expected<AssemblyAnswer, std::string> check_assembly(core::jobs::CheckedAss
     auto const encoders = assemble::default_encoders(files.output);
     bool const fades = action.transition_ms > 0 && action.mode == core::chat::AssembleMode::Concat &&
                        encoders && encoders->has_video;
-    Inputs read(film, fades, cancel);
+    Inputs read(film, *means.catalogs->of(film->ffmpeg.ffmpeg), fades, cancel);
     std::vector<assemble::AssembleInput> inputs;
     std::vector<Duration> lengths;
     for (auto const& file : files.inputs) {

@@ -1,5 +1,7 @@
 #include "core/chat/tools/recipes.h"
 
+#include "core/ffmpeg/picture_filters.h"
+
 #include <utility>
 
 namespace aiselkwin_core::chat::tools {
@@ -71,12 +73,7 @@ Variants at_rate() {
 }
 
 Variants hdr_to_sdr() {
-    // Phones write HLG, films PQ: the film itself tells which.
-    auto variants =
-        filtered("zscale=min=bt2020nc:pin=bt2020:rin=tv:t=linear:npl=100:m=bt2020nc:p=bt2020:r=tv,"
-                 "format=gbrpf32le,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv,"
-                 "format=yuv420p",
-                 {"zscale", "tonemap", "format"});
+    auto variants = filtered(std::string(ffmpeg::hdr_to_sdr), {"zscale", "tonemap", "format"});
     for (RecipeVariant& plain : filtered("format=yuv420p", {"format"}))
         variants.push_back(std::move(plain));
     return variants;

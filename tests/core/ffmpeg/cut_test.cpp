@@ -9,6 +9,7 @@
 #include "core/ffmpeg/run/runner.h"
 #include "core/process.h"
 
+#include <algorithm>
 #include <cmath>
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -241,6 +242,31 @@ TEST_F(Cut, LeavesNoLinesOfHalfPictures) {
     EXPECT_LT(comb_pixels(folder / "kept-camcorder.mp4"), 100U);
     (void)joined(camcorder, camcorder, "joined-camcorder.mp4", {});
     EXPECT_LT(comb_pixels(folder / "joined-camcorder.mp4"), 100U);
+}
+
+TEST_F(Cut, JoinsFilmsOfPhonesInFullColours) {
+    // A red that HDR writes as a pale 155, where others write 176.
+    auto const phone = aiselkwin_tests::media(
+        "phone.mov",
+        {"-f", "lavfi", "-i", "color=s=64x48:d=1,format=yuv420p10le,geq=lum=500:cb=460:cr=620", "-c:v",
+         "libx265", "-color_trc", "arib-std-b67", "-color_primaries", "bt2020", "-colorspace", "bt2020nc"});
+    auto const grey = aiselkwin_tests::media("grey.mp4", {"-f", "lavfi", "-i", "color=gray:s=64x48:d=1"});
+    for (auto const& [first, second] :
+         {std::pair(phone, grey), std::pair(grey, phone), std::pair(phone, phone)}) {
+        (void)joined(first, second, "phones.mp4", {});
+        auto const raw = folder / "raw";
+        (void)process::run_program(
+            "ffmpeg",
+            {"-v", "error", "-i", folder / "phones.mp4", "-vf", "extractplanes=v", "-f", "rawvideo", raw},
+            std::chrono::minutes(1));
+        auto const reds = aiselkwin_tests::read_file(raw);
+        auto const strongest =
+            std::ranges::max(reds, {}, [](char red) { return static_cast<unsigned char>(red); });
+        EXPECT_NEAR(static_cast<unsigned char>(strongest), 176, 4) << first << second;
+        EXPECT_FALSE(probe::probe_media_info("ffprobe", folder / "phones.mp4")->is_hdr);
+        fs::remove(folder / "phones.mp4");
+        fs::remove(raw);
+    }
 }
 
 TEST_F(Cut, KeepsPassagesOfAWindowWithOddSides) {
