@@ -119,6 +119,9 @@ struct Reel {
     Duration clock;          // what the file's own clock shows at its beginning
     std::vector<Span> parts; // what is read for each passage; decoding it needs more than the passage itself
     Duration apart;
+    // The readable tracks. Each is read by an input of its own, behind that of the picture: one that begins late or is
+    // over early would hold back what is read with it, until the memory is full.
+    std::vector<std::size_t> sounds;
     bool operator==(Reel const&) const = default;
 };
 // `leads`: how far before each passage ffmpeg has to begin to read, where the film itself was asked.

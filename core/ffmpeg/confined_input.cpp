@@ -82,15 +82,11 @@ Arguments confined_reel(std::filesystem::path const& film, assemble::Reel const&
                             reel.apart.seconds());
     }
     // ffmpeg names an input that it cannot read by this whole text, and ends with the film's own name.
-    return {"-copyts",
-            "-protocol_whitelist",
-            "file,data",
-            "-f",
-            "concat",
-            "-safe",
-            "0",
-            "-i",
-            "data:text/plain," + list + "#" + path};
+    Arguments arguments{"-copyts"};
+    for (std::size_t reader = 0; reader <= reel.sounds.size(); ++reader)
+        append(arguments, {"-protocol_whitelist", "file,data", "-f", "concat", "-safe", "0", "-i",
+                           "data:text/plain," + list + "#" + path});
+    return arguments;
 }
 
 } // namespace aiselkwin_core::ffmpeg

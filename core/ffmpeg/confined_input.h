@@ -29,7 +29,8 @@ std::vector<std::string> confined_picture(std::filesystem::path const& file,
 std::vector<std::string> input_to_come(std::vector<std::string> const& options);
 std::optional<std::string> input_that_came(std::filesystem::path const& file, std::string_view from_second);
 
-// Parts of a film that follow each other as one input. The path must not hold a line break.
+// Parts of a film that follow each other as one input, and as one more for each of its sounds. The path must not hold a
+// line break.
 std::vector<std::string> confined_reel(std::filesystem::path const& film, assemble::Reel const& reel);
 
 } // namespace aiselkwin_core::ffmpeg

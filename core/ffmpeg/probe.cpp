@@ -414,6 +414,14 @@ MediaKinds media_kinds(MediaInfo const& info) {
             .has_audio = !info.audio_tracks.empty()};
 }
 
+std::vector<std::size_t> readable_sounds(MediaInfo const& info) {
+    std::vector<std::size_t> sounds;
+    for (std::size_t at = 0; at < info.audio_tracks.size(); ++at)
+        if (auto const& track = info.audio_tracks[at]; track.codec && track.sample_rate != "0")
+            sounds.push_back(at);
+    return sounds;
+}
+
 DisplaySize display_size(MediaInfo const& info) {
     DisplaySize size{.kinds = media_kinds(info)};
     auto const parts = info.resolution ? text::split_once(*info.resolution, "x") : std::nullopt;

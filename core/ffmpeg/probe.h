@@ -121,6 +121,10 @@ struct MediaKinds {
 };
 MediaKinds media_kinds(MediaInfo const& info);
 
+// Their numbers among the audio tracks. Broadcasts announce languages that never come, and phones add a track for
+// which ffmpeg has no decoder: a command that names one fails.
+std::vector<std::size_t> readable_sounds(MediaInfo const& info);
+
 // The size at which the picture is to be shown: 0 × 0 without one.
 struct DisplaySize {
     MediaKinds kinds;

@@ -175,7 +175,7 @@ Reel reel_of(std::span<Span const> passages, probe::MediaInfo const& film, std::
     bool const counts_on = film.video_codec == "hevc";
     constexpr auto between_key_frames = seconds(12);
     Grid const grid(film);
-    Reel reel{.clock = film.clock, .parts = {}, .apart = {}};
+    Reel reel{.clock = film.clock, .parts = {}, .apart = {}, .sounds = probe::readable_sounds(film)};
     for (std::size_t at = 0; at < passages.size(); ++at) {
         auto const& passage = passages[at];
         auto lead = std::max(lead_in(film.path, passage.start), std::min(passage.start, before));
@@ -198,9 +198,11 @@ std::expected<std::string, SegmentsError> segments_command(std::span<Span const>
                                                            std::filesystem::path const& output) {
     auto const encoders = default_encoders(output);
     if (!encoders) return std::unexpected(NotMediaOutput{});
-    auto const kinds = probe::media_kinds(film);
-    bool const has_video = kinds.has_video && encoders->has_video, has_audio = kinds.has_audio;
-    if (!has_video && !has_audio) return std::unexpected(NoStreams{});
+    bool const has_video = probe::media_kinds(film).has_video && encoders->has_video;
+    // A recording may hold each voice in a track of its own. WebM's usual encoder refuses some forms of sound.
+    bool const keeps_all = has_video && !encoders->audio.empty();
+    auto const sounds = keeps_all ? reel.sounds.size() : std::min<std::size_t>(reel.sounds.size(), 1);
+    if (!has_video && sounds == 0) return std::unexpected(NoStreams{});
     if (passages.empty()) return std::unexpected(TooShort{});
     auto const pictures = has_video ? pictures_of(film) : Pictures();
     std::string graph, pieces;
@@ -221,15 +223,18 @@ std::expected<std::string, SegmentsError> segments_command(std::span<Span const>
             graph += fmt::format("[0:V:0]{}[v{}];", picture_chain(pictures, passage, part_before), at);
             pieces += fmt::format("[v{}]", at);
         }
-        if (has_audio) {
-            graph += fmt::format("[0:a:0]atrim=start={0:.6f}:end={1:.6f},asetpts=PTS-{0:.6f}/TB[a{2}];",
-                                 passage.start, passage.end, at);
-            pieces += fmt::format("[a{}]", at);
+        for (std::size_t sound = 0; sound < sounds; ++sound) {
+            auto const label = fmt::format("[a{}]", at * sounds + sound);
+            graph += fmt::format("[{0}:a:{1}]atrim=start={2:.6f}:end={3:.6f},asetpts=PTS-{2:.6f}/TB{4};",
+                                 sound + 1, reel.sounds[sound], passage.start, passage.end, label);
+            pieces += label;
         }
     }
-    graph += fmt::format("{}concat=n={}:v={:d}:a={:d}{}{}", pieces, passages.size(), has_video, has_audio,
-                         has_video ? "[v]" : "", has_audio ? "[a]" : "");
-    return output_text(graph, has_video, has_audio, *encoders);
+    graph += fmt::format("{}concat=n={}:v={:d}:a={}{}", pieces, passages.size(), has_video, sounds,
+                         has_video ? "[v]" : "");
+    for (std::size_t sound = 0; sound < sounds; ++sound)
+        graph += sound_label(sound);
+    return output_text(graph, has_video, sounds, *encoders);
 }
 
 } // namespace aiselkwin_core::ffmpeg::assemble

@@ -70,13 +70,18 @@ std::uint64_t even(std::uint64_t side) {
     return side + side % 2;
 }
 
-std::string output_text(std::string_view graph, bool has_video, bool has_audio,
+std::string sound_label(std::size_t sound) {
+    return sound == 0 ? "[a]" : fmt::format("[a_{}]", sound);
+}
+
+std::string output_text(std::string_view graph, bool has_video, std::size_t sounds,
                         OutputEncoders const& encoders) {
     auto text = fmt::format("-filter_complex \"{}\"", graph);
     if (has_video) text += " -map \"[v]\"";
-    if (has_audio) text += " -map \"[a]\"";
+    for (std::size_t sound = 0; sound < sounds; ++sound)
+        text += fmt::format(" -map \"{}\"", sound_label(sound));
     if (has_video && !encoders.video.empty()) text += fmt::format(" {}", encoders.video);
-    if (has_audio && !encoders.audio.empty()) text += fmt::format(" {}", encoders.audio);
+    if (sounds > 0 && !encoders.audio.empty()) text += fmt::format(" {}", encoders.audio);
     return text;
 }
 

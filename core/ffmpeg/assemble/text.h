@@ -20,8 +20,9 @@ std::string fit_chain(Size picture, Size box, std::string_view fps);
 Size inset_box(Size picture, std::uint64_t target_width, std::uint64_t max_height);
 std::uint64_t even(std::uint64_t side); // the next even number, at least 2
 
+std::string sound_label(std::size_t sound); // "[a]", "[a_1]"
 // The end of every command: the graph with its outputs "[v]" and "[a]", and their encoders.
-std::string output_text(std::string_view graph, bool has_video, bool has_audio,
+std::string output_text(std::string_view graph, bool has_video, std::size_t sounds,
                         OutputEncoders const& encoders);
 
 } // namespace aiselkwin_core::ffmpeg::assemble

@@ -298,6 +298,22 @@ std::size_t longest_silence(fs::path const& film) {
     return longest / 8;
 }
 
+TEST_F(Cut, KeepsEveryVoiceOfARecording) {
+    auto const film = aiselkwin_tests::media(
+        "voices.mkv", {"-f", "lavfi", "-i", "testsrc=s=64x48:d=9", "-f", "lavfi", "-i", "sine=d=9", "-f",
+                       "lavfi", "-i", "sine=400:d=9", "-map", "0", "-map", "1", "-map", "2"});
+    // A broadcast announces a language that never comes.
+    auto const broadcast = aiselkwin_tests::media(
+        "voices.ts", {"-i", film, "-f", "lavfi", "-i", "sine=d=9,aselect=0", "-map", "0:v", "-map", "0:a:0",
+                      "-map", "1", "-map", "0:a:1", "-c:a", "mp2"});
+    for (auto const& recording : {film, broadcast}) {
+        kept_of(recording, spans({{4000, 5000}, {6000, 7000}}), "kept.mp4");
+        EXPECT_EQ(probe::probe_media_info("ffprobe", folder / "kept.mp4").value().audio_tracks.size(), 2)
+            << recording;
+        fs::remove(folder / "kept.mp4");
+    }
+}
+
 // Of any child so far, in megabytes.
 long most_memory() {
     rusage used{};
@@ -310,6 +326,8 @@ TEST_F(Cut, NeverKeepsAFilmInTheMemory) {
     auto const film = aiselkwin_tests::media(
         "short-song.mp4", {"-f", "lavfi", "-i", "color=s=1280x720:r=20:d=30", "-f", "lavfi", "-i", "sine=d=3",
                            "-c:v", "libx264", "-preset", "ultrafast", "-threads", "2"});
+    (void)kept_of(film, spans({{0, 6000}, {7000, 15'000}, {16'000, 30'000}}), "kept.mp4");
+    EXPECT_LT(most_memory(), 700) << "passages behind the end of the sound";
     (void)joined(film, film, "twice.mp4", {});
     EXPECT_LT(most_memory(), 700) << "the same film once more";
 }
