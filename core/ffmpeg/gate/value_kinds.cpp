@@ -160,7 +160,8 @@ bool matches(Form form, std::string_view value) {
     case Form::BitstreamFilters:
         return std::ranges::all_of(text::split(value, ','), is_name);
     case Form::Graph:
-        return !value.empty() && value.size() <= 8192 && !has_control_character(value);
+        // Fifty passages of a recording with a track for each of six voices take 39,000.
+        return !value.empty() && value.size() <= 65536 && !has_control_character(value);
     case Form::InputFile:
         return is_input_file(value);
     }

@@ -121,6 +121,24 @@ TEST_F(Assembly, KeepsPassages) {
     EXPECT_NEAR(made.seconds, 1.5, padding);
 }
 
+TEST_F(Assembly, MayKeepFiftyPassages) {
+    probe::MediaInfo const film{.path = video,
+                                .duration = seconds(36'000),
+                                .video_codec = "h264",
+                                .resolution = "1921x1081",
+                                .frame_rate = 29,
+                                .uneven_rate = 60,
+                                .interlaced = true,
+                                .audio_tracks = std::vector<probe::MediaTrack>(6, {.codec = "aac"})};
+    std::vector<Span> passages;
+    for (std::uint64_t start = 20'000; passages.size() < 50; start += 300)
+        passages.push_back({seconds(start), seconds(start + 100)});
+    auto const command = segments_command(passages, reel_of(passages, film), film, "cut.mp4");
+    ASSERT_TRUE(command);
+    auto const prepared = build(*command, "cut.mp4");
+    EXPECT_TRUE(prepared) << gate::text_of(prepared.error());
+}
+
 TEST(AssembleChecks, NameTheFirstProblem) {
     AssembleInput const film{
         .name = "a.mp4", .duration = seconds(10), .width = 640, .height = 360, .has_video = true};

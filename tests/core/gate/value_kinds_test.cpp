@@ -38,7 +38,7 @@ TEST(ValueKinds, AcceptExactlyTheirForms) {
          {"+faststart", "faststart+frag_keyframe"},
          {"faststart+", "+empty_moov", "+", "++faststart"}},
         {Form::BitstreamFilters, {"a_b,c"}, {"a,", "a=b"}},
-        {Form::Graph, {std::string(8192, 'a')}, {std::string(8193, 'a'), "a\nb"}},
+        {Form::Graph, {std::string(65536, 'a')}, {std::string(65537, 'a'), "a\nb"}},
         {Form::InputFile, {"logo a.png"}, {"-i.mp4", "clip%03d.png", "a|b.mp4", "a\tb"}},
     };
     for (auto const& c : cases) {
