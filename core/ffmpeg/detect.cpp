@@ -8,6 +8,7 @@
 #include "core/ffmpeg/child_lines.h"
 #include "core/ffmpeg/confined_input.h"
 #include "core/ffmpeg/detect/lines.h"
+#include "core/ffmpeg/picture_filters.h"
 #include "core/ffmpeg/run/hardening.h"
 #include "core/ffmpeg/seeking.h"
 
@@ -44,8 +45,15 @@ std::string filter_of(AnalysisRequest const& request, bool has_scdet) {
     auto const t = number_text(threshold);
     auto const d = number_text(spec.min_duration ? spec.min_duration->effective(request.min_duration) : 0);
     switch (request.kind) {
-    case AnalysisKind::Silences:
-        return fmt::format("silencedetect=noise={}dB:d={}", t, d);
+    case AnalysisKind::Silences: {
+        std::string graph, all;
+        for (std::size_t at = 0; at < request.sounds.size(); ++at) {
+            graph += fmt::format("[{0}:a:{1}]{2}[s{0}];", at, request.sounds[at], filling_pauses);
+            all += fmt::format("[s{}]", at);
+        }
+        return fmt::format("{}{}amix=inputs={}:normalize=0,silencedetect=noise={}dB:d={}", graph, all,
+                           request.sounds.size(), t, d);
+    }
     case AnalysisKind::Scenes:
         return has_scdet ? fmt::format("scdet=threshold={}", t)
                          : fmt::format("select='gt(scene,{})',showinfo", number_text(threshold / 100));
@@ -118,9 +126,14 @@ std::vector<std::string> analysis_args(fs::path const& source, AnalysisRequest c
     if (request.end && *request.end > start)
         range.insert(range.end(), {"-t", numbers::fixed((*request.end - start).seconds(), 3)});
     if (request.kind == AnalysisKind::Crop) range.insert(range.end(), {"-skip_frame", "nokey"});
-    for (auto const& argument : confined_input(source, with_exact_seek(source, range)))
-        add(argument);
-    if (listens(request.kind))
+    // Each sound is read on its own: one that is over would hold back those that are read with it.
+    bool const hears_all = request.kind == AnalysisKind::Silences;
+    for (std::size_t reader = 0; reader < (hears_all ? request.sounds.size() : 1); ++reader)
+        for (auto const& argument : confined_input(source, with_exact_seek(source, range)))
+            add(argument);
+    if (hears_all)
+        add("-vn", "-sn", "-dn", "-filter_complex");
+    else if (listens(request.kind))
         add("-map", "0:a:0", "-vn", "-sn", "-dn", "-af");
     else
         add("-map", "0:V:0", "-an", "-sn", "-dn", "-vf"); // V: no cover pictures

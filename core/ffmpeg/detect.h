@@ -44,8 +44,9 @@ struct AnalysisRequest {
     AnalysisKind kind = AnalysisKind::Silences;
     std::optional<double> threshold;
     std::optional<double> min_duration;
-    std::optional<Duration> start; // none: from the beginning
-    std::optional<Duration> end;   // none: to the end
+    std::optional<Duration> start;      // none: from the beginning
+    std::optional<Duration> end;        // none: to the end
+    std::vector<std::size_t> sounds{0}; // a silence is one of them all
 
     bool operator==(AnalysisRequest const&) const = default;
 };

@@ -42,7 +42,7 @@ std::vector<std::string_view> needed_filters(AnalysisKind kind) {
 OrAnswer<void> check_means(AnalysisKind kind, PerceptionContext const& context) {
     auto const name = ffmpeg::detect::spec_of(kind).name;
     bool const hears = kind == AnalysisKind::Silences || kind == AnalysisKind::Loudness;
-    if (hears && !context.has_audio)
+    if (hears && context.sounds.empty())
         return std::unexpected(fmt::format("error: {} needs an audio stream, and the video has none", name));
     if (!hears && !context.has_video)
         return std::unexpected(fmt::format("error: {} needs a video stream, and the file has none", name));
@@ -59,7 +59,7 @@ OrAnswer<AnalysisRequest> read_request(PerceptionContext const& context, Json co
         return std::unexpected(
             std::string("error: kind must be one of silences, scenes, black, freeze, loudness, crop"));
     TRY(check_means(*kind, context));
-    AnalysisRequest request{.kind = *kind};
+    AnalysisRequest request{.kind = *kind, .sounds = context.sounds};
     auto const range = TRY(read_range(arguments, context));
     request.start = range.start;
     request.end = range.end;

@@ -190,7 +190,7 @@ TEST(Actions, MarkOnTheFilmWhatTheModelHasMeasured) {
     core::player::OpenedVideo opened;
     opened.media.path = aiselkwin_tests::media("quiet.wav", {"-f", "lavfi", "-i", "anullsrc", "-t", "3"});
     opened.media.duration = core::seconds(3);
-    opened.media.audio_tracks = {{.index = 0}};
+    opened.media.audio_tracks = {{.codec = "pcm_s16le"}};
     bench.player = {.film = std::make_shared<core::player::OpenedVideo const>(opened), .ffmpeg = "ffmpeg"};
     play(bench, {call("analyze", R"({"kind":"silences"})")});
     bench.until_answered();

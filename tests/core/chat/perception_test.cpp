@@ -40,7 +40,7 @@ protected:
                                .duration = seconds(4),
                                .catalog = catalog({}),
                                .has_video = true,
-                               .has_audio = true,
+                               .sounds = {0},
                                .accepts_images = true};
     PerceptionBudget budget_;
 };
@@ -78,7 +78,8 @@ TEST_F(Perception, RefusesWrongArgumentsWithoutACharge) {
     context_.catalog = catalog({"ebur128"});
     EXPECT_EQ(ask("analyze", R"({"kind": "loudness"})").text,
               "error: the installed ffmpeg has no volumedetect filter");
-    context_.has_audio = context_.has_video = false;
+    context_.sounds.clear();
+    context_.has_video = false;
     EXPECT_EQ(ask("analyze", R"({"kind": "loudness"})").text,
               "error: loudness needs an audio stream, and the video has none");
     EXPECT_EQ(ask("analyze", R"({"kind": "crop"})").text,

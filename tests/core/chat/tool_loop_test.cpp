@@ -125,7 +125,7 @@ TEST_F(ToolLoop, LetsTheModelPerceiveTheVideo) {
                                                 .duration = seconds(2),
                                                 .catalog = ffmpeg_context().catalog,
                                                 .has_video = true,
-                                                .has_audio = true};
+                                                .sounds = {0}};
     server.answer(
         {.calls = {call("analyze", R"({"kind":"silences"})"), call("look_at", R"({"times":["1"]})")}});
     server.answer({.text = {"No silence"}});

@@ -7,6 +7,7 @@
 #include "tests/support/temporary_folder.h"
 
 #include <fmt/ranges.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace aiselkwin_core::ffmpeg::detect {
@@ -47,6 +48,15 @@ TEST(Analysis, FindsWhatIsInTheFilm) {
         << scenes;
     EXPECT_EQ(answer(film, {.kind = Scenes}, false),
               "scenes from 00:00:00.000 to the end (threshold 10): 2 found\n00:00:01.000\n00:00:02.000");
+}
+
+TEST(Analysis, HearsEveryVoiceOfARecording) {
+    auto const film = aiselkwin_tests::media(
+        "two-voices.mkv", {"-f", "lavfi", "-i", "aevalsrc=if(lt(t\\,1)\\,sin(2764*t)/2):d=3:s=48000", "-f",
+                           "lavfi", "-i", "aevalsrc=if(gt(t\\,2)\\,sin(2764*t)/2):d=3:s=48000", "-map", "0",
+                           "-map", "1", "-c:a", "pcm_s16le"});
+    EXPECT_THAT(answer(film, {.kind = AnalysisKind::Silences, .sounds = {0, 1}}),
+                testing::EndsWith("1 found\n00:00:01.000 → 00:00:02.000 (1.000 s)"));
 }
 
 TEST(Analysis, BelievesOnlyTheFilter) {
@@ -91,8 +101,8 @@ TEST(Analysis, BringsParametersIntoTheirRange) {
         AnalysisRequest request;
         char const* part;
     } const cases[] = {
-        {{.kind = AnalysisKind::Silences, .threshold = -5}, "-af silencedetect=noise=-10dB:d=0.5"},
-        {{.kind = AnalysisKind::Silences, .threshold = NAN}, "-af silencedetect=noise=-35dB:d=0.5"},
+        {{.kind = AnalysisKind::Silences, .threshold = -5}, ",silencedetect=noise=-10dB:d=0.5"},
+        {{.kind = AnalysisKind::Silences, .threshold = NAN}, ",silencedetect=noise=-35dB:d=0.5"},
         {{.kind = AnalysisKind::Scenes, .threshold = 0.02}, "-vf select='gt(scene,0.01)',showinfo"},
         {{.kind = AnalysisKind::Freeze, .min_duration = 100}, "-vf freezedetect=n=-60dB:d=60"},
         {{.kind = AnalysisKind::Crop, .start = seconds(0), .end = Duration(2, 500'000'000)},
