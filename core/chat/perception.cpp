@@ -21,6 +21,7 @@ PerceptionContext context_for_turn(ffmpeg::probe::MediaInfo const& media,
             .duration = media.duration,
             .catalog = std::move(catalog),
             .has_video = media.video_codec.has_value(),
+            .square = media.sample_aspect == 1,
             .sounds = ffmpeg::probe::readable_sounds(media),
             .accepts_images = accepts_images,
             .own_text = text == subtitles.end() ? std::nullopt

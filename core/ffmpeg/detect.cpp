@@ -64,7 +64,8 @@ std::string filter_of(AnalysisRequest const& request, bool has_scdet) {
     case AnalysisKind::Loudness:
         return "ebur128=peak=true:framelog=verbose,volumedetect";
     case AnalysisKind::Crop:
-        return "cropdetect=limit=0.094:round=2:reset=0:skip=0";
+        return fmt::format("{}cropdetect=limit=0.094:round=2:reset=0:skip=0",
+                           request.square ? "" : "scale=trunc(iw*sar/2)*2:ih,");
     }
     return {};
 }

@@ -47,6 +47,7 @@ struct AnalysisRequest {
     std::optional<Duration> start;      // none: from the beginning
     std::optional<Duration> end;        // none: to the end
     std::vector<std::size_t> sounds{0}; // a silence is one of them all
+    bool square = true;                 // pixels; else black edges are told in those that are shown
 
     bool operator==(AnalysisRequest const&) const = default;
 };

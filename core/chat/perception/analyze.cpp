@@ -59,7 +59,7 @@ OrAnswer<AnalysisRequest> read_request(PerceptionContext const& context, Json co
         return std::unexpected(
             std::string("error: kind must be one of silences, scenes, black, freeze, loudness, crop"));
     TRY(check_means(*kind, context));
-    AnalysisRequest request{.kind = *kind, .sounds = context.sounds};
+    AnalysisRequest request{.kind = *kind, .sounds = context.sounds, .square = context.square};
     auto const range = TRY(read_range(arguments, context));
     request.start = range.start;
     request.end = range.end;

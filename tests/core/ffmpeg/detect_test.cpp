@@ -94,6 +94,10 @@ TEST(Analysis, MeasuresLoudnessAndBlackBars) {
         answer(barred, {.kind = AnalysisKind::Crop}),
         "crop from 00:00:00.000 to the end: black bars found, crop=160:60:0:20 keeps 160x60 of the source "
         "160x90 (top 20 px, bottom 10 px, left 0 px, right 0 px)");
+    auto const wide = aiselkwin_tests::media("wide-bars.mkv", {"-i", barred, "-vf", "setsar=2"});
+    EXPECT_THAT(answer(wide, {.kind = AnalysisKind::Crop, .square = false}),
+                testing::HasSubstr("crop=320:60:0:20 keeps 320x60 of the source 320x90 (top 20"))
+        << "in pixels as the film is shown";
 }
 
 TEST(Analysis, BringsParametersIntoTheirRange) {
