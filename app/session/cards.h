@@ -133,7 +133,6 @@ private:
     void refuse(ActionCard& card, card_phase::Refused refused);
 
     // From the click on Run to the end of the work, in cards/running.cpp.
-    bool is_outdated(ActionCard& card); // and then refused: another film is open by now
     void approve(ActionCard& card, bool may_replace);
     void approve_lines(ActionCard& card);
     [[nodiscard]] OrReason<core::jobs::RunningWork> start_work(ActionCard& card, bool may_replace);

@@ -130,29 +130,19 @@ void Cards::agree_to_count(CardId id) {
     logger.info("chat: wide batch confirmed by the user");
 }
 
-// A card that waits its turn runs also when another film was opened meanwhile: only the click counts.
-bool Cards::is_outdated(ActionCard& card) {
-    if (core::player::same_film(card.film.get(), film_.get())) return false;
-    if (is_moving(card.film)) return true; // it is checked again in a moment
-    logger.info("chat: action refused, the loaded video changed since its card was shown");
-    card.phase = card_phase::Refused{std::string(tr("Card.VideoChanged"))};
-    return true;
-}
-
+// A card works on its own film, whichever is open by now: an answer may propose something for each of several.
 void Cards::approve(ActionCard& card, bool may_replace) {
     leave_preview(card.id);
-    if (is_outdated(card)) return;
-    if (auto* const speech = std::get_if<card_kind::Transcription>(&card.kind))
-        speech->audio_stream = audio_stream_;
+    if (is_moving(card.film)) return; // it is checked again in a moment
+    auto* const speech = std::get_if<card_kind::Transcription>(&card.kind);
+    if (speech && core::player::same_film(card.film.get(), film_.get())) speech->audio_stream = audio_stream_;
     auto start = [this, id = card.id, may_replace] { return start_work(*at(id), may_replace); };
     card.phase = card_phase::Working{{&queue_, queue_.add(job_of(card), std::move(start))}};
     follow_jobs();
 }
 
 void Cards::approve_lines(ActionCard& card) {
-    bool const at_work = card.state() != CardState::Ready; // some lines go on, whatever film is open
-    if (at_work && !core::player::same_film(card.film.get(), film_.get())) return;
-    if (is_outdated(card)) return;
+    if (is_moving(card.film)) return;
     auto& batch = std::get<card_phase::Batch>(card.phase);
     auto chosen = jobs::batch::runnable_lines(batch.plan, card.title);
     std::erase_if(chosen, [&](auto const& job) { return !batch.runs(job.line); });

@@ -94,12 +94,6 @@ TEST_F(CardQueue, RunsABatchAsTheUserAgreedToIt) {
     cards.run(id);
     EXPECT_THAT(lines(id), ElementsAre("would replace", "running", "waiting", StartsWith("not run")));
     cards.agree_to_replace(id, true);
-    auto const film = std::exchange(player.film, nullptr);
-    frame();
-    cards.run(id); // too late for a film that is not open any more, but what runs goes on
-    EXPECT_EQ(line(id, 0), "would replace");
-    player.film = film;
-    frame();
     cards.run(id); // the others may still be at work
     EXPECT_TRUE(until([&] { return cards.queue().jobs().empty(); }));
     EXPECT_THAT(lines(id), ElementsAre("created film_small.mkv", "created more_small.mkv",

@@ -243,7 +243,7 @@ TEST_F(Card, SendsAFailureBackToTheModel) {
     EXPECT_THAT(files(), ElementsAre("film.mp4"));
 }
 
-TEST_F(Card, RunsOnlyForTheFilmThatIsOpenAtTheClick) {
+TEST_F(Card, RunsForItsOwnFilmWhicheverIsOpen) {
     auto const first = cut("-c:v libx264 -vf scale=640:-2", "one.mp4");
     auto const second = cut("-t 1 -c copy", "two.mp4");
     auto const third = cut("-t 1 -c copy", "three.mp4");
@@ -255,9 +255,8 @@ TEST_F(Card, RunsOnlyForTheFilmThatIsOpenAtTheClick) {
     fs::copy_file(folder.path() / "film.mp4", folder.path() / "other.mp4");
     player.film = open("other.mp4");
     frame();
-    cards.run(third);
-    EXPECT_THAT(text_of(card(third)), HasSubstr("the video has changed"));
-    EXPECT_EQ(settled(second), R"(Done("two.mp4"))"); // it was clicked in time
+    EXPECT_EQ(run(third), R"(Done("three.mp4"))");
+    EXPECT_EQ(settled(second), R"(Done("two.mp4"))");
 }
 
 TEST_F(Card, GoesWithAFilmThatIsRenamed) {
