@@ -38,7 +38,7 @@ std::optional<reading::Map> input_of(std::string_view label) {
 }
 
 Stream trimmed(Stream stream, FilterNode const& trim) {
-    auto const start = time_of(trim, "start", "starti"), end = time_of(trim, "end", "endi");
+    auto const start = time_of(trim, "start", "starti", 0), end = time_of(trim, "end", "endi", 1);
     auto const length = time_of(trim, "duration", "durationi").value_or(0); // 0: as long as it is
     if (start) stream.begin = std::max(stream.begin, *start);
     for (auto const until : {end, length > 0 ? Length(stream.begin + length) : std::nullopt})

@@ -85,7 +85,7 @@ void begin_at_once(Command& command, Film const& film) {
                 end = filter.end;
             }
             bool const is_trim = (filter.name == "trim" || filter.name == "atrim") && !in_place.contains(at);
-            if (is_trim && !is_moved && !ffmpeg::graph::value_of(filter, "start").empty())
+            if (is_trim && !is_moved && !ffmpeg::graph::value_of(filter, "start", {}, 0).empty())
                 option.value->insert(end, filter.name == "trim" ? ",setpts=PTS-STARTPTS"
                                                                 : ",asetpts=PTS-STARTPTS");
             if (filter.name == "loop" && !is_moved)

@@ -86,7 +86,7 @@ TEST(CardResult, HasALengthWhereTheCommandAloneDecidesIt) {
         {{"-ss", "50"}, "-t 30 -c copy", {}, seconds(10)},
         {{}, "-filter_complex [0:v][1:v]overlay=10:10[v] -map [v] -map 0:a", {logo}, seconds(60)},
         {{}, "-vf setpts=PTS/2 -af atempo=2", {}, seconds(30)},
-        {{}, "-filter_complex [0:v]trim=1:2[v] -map [v]", {}, {}},
+        {{}, "-filter_complex [0:v]trim=1:2[v] -map [v]", {}, seconds(2)},
         {{}, "-vf tpad=stop_duration=3 -af apad=pad_dur=3", {}, {}},
         {{}, "-af adelay=5000", {}, {}},
         {{}, "-map 0:v -map 1:a", {song}, {}}, // a narration may be longer than the film

@@ -128,6 +128,7 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
         {"-vf trim=start=2:end=6,fade=t=out:st=5 -af atrim=start=2:end=6", "cut.mp4",
          "-i film.mp4 -vf trim=start=2:end=6,fade=t=out:st=5,setpts=PTS-STARTPTS "
          "-af atrim=start=2:end=6,asetpts=PTS-STARTPTS"},
+        {"-vf trim=2:6", "cut.mp4", "-i film.mp4 -vf trim=2:6,setpts=PTS-STARTPTS"},
         {"-vf trim=start=2:end=5,fps=10,split[a][b];[a]palettegen[p];[b][p]paletteuse", "part.gif",
          "-i film.mp4 -vf "
          "trim=start=2:end=5,fps=10,setpts=PTS-STARTPTS,split[a][b];[a]palettegen[p];[b][p]paletteuse"},
