@@ -49,8 +49,7 @@ std::vector<std::string> picture_filters(probe::MediaInfo const& film, Entrance 
             fmt::format("tpad=stop_mode=clone:stop_duration={0},trim=end={0}", entrance.end->seconds()));
     // A "trim" passes on when the film ends, and until then a later "fps" would show the last picture.
     if (entrance.end && entrance.from_beginning) filters.emplace_back("setpts=N/FRAME_RATE/TB");
-    if (entrance.square && film.sample_aspect != 1)
-        filters.emplace_back("scale=trunc(iw*sar/2)*2:ih,setsar=1");
+    if (film.sample_aspect != 1) filters.emplace_back(squaring);
     // The pixels that every player knows come in squares of four.
     if (has_odd_side(film.resolution.value_or(""))) filters.emplace_back("crop=trunc(iw/2)*2:trunc(ih/2)*2");
     return filters;

@@ -1,7 +1,8 @@
 #pragma once
 
-// Some films can't be encoded as they are: camcorders take half pictures, in recordings of a screen a picture may
-// stand for long, and those of a window have odd sides. What mends that goes in front of all other filters.
+// Some films can't be encoded as they are: camcorders take half pictures, and pixels that aren't square, in recordings of
+// a screen a picture may stand for long, and those of a window have odd sides. What mends that goes in front of all other
+// filters.
 
 #include "core/ffmpeg/probe.h"
 
@@ -12,6 +13,8 @@
 
 namespace aiselkwin_core::ffmpeg {
 
+// Who places something on a film has seen it as it is shown, and not every player shows other pixels rightly.
+constexpr std::string_view squaring = "scale=trunc(iw*sar/2)*2:ih,setsar=1";
 constexpr std::string_view deinterlacing = "yadif=deint=interlaced"; // leaves whole pictures as they are
 // For every screen. Phones write HLG, films PQ: the film itself tells which.
 constexpr std::string_view hdr_to_sdr =
@@ -31,7 +34,6 @@ struct Entrance {
     bool from_beginning = false; // a picture for each moment from zero on, also before the film's first
     // Of the part, where nothing else ends it. The last picture stands until then.
     std::optional<Duration> end{};
-    bool square = false; // pixels, for what reckons with their number
 };
 // In their order; none for most films.
 std::vector<std::string> picture_filters(probe::MediaInfo const& film, Entrance const& entrance = {});

@@ -118,7 +118,8 @@ float sample_aspect_of(Json const* video) {
     auto const down = numbers::parse_signed<float>(text::trim(parts->second));
     if (!across || !down) return 1;
     float const aspect = *across / *down;
-    return aspect >= 0.1F && aspect <= 10 ? aspect : 1; // "0:1" means unknown
+    // Pixels that are almost square make up for a side that an encoder has rounded. "0:1" means unknown.
+    return aspect >= 0.1F && aspect <= 10 && std::abs(aspect - 1) >= 0.01F ? aspect : 1;
 }
 
 std::optional<double> rate_of(Json const* text) {

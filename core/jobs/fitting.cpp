@@ -29,6 +29,7 @@ void apply_rules(Command& command, Film const& film) {
     end_as_asked(command, film);
     end_for_certain(command, film);
     clean_picture(command, film);
+    square_added_films(command, film);
     clean_sound(command, film);
     clean_added_sound(command, film);
     keep_form_of_sound(command, film);

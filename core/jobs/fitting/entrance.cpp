@@ -1,4 +1,3 @@
-#include "core/base/extensions.h"
 #include "core/base/path_parts.h"
 #include "core/base/timecode.h"
 #include "core/ffmpeg/picture_filters.h"
@@ -36,12 +35,6 @@ bool counts_pictures(Command const& command) {
     });
 }
 
-// Pictures can't tell the shape of their pixels.
-bool reckons_in_pixels(Command const& command) {
-    return command.uses({"scale", "zscale", "crop", "pad"}) || reading::last_value(command.options, "-s") ||
-           media::extensions::kind_of_extension(command.output) == media::MediaKind::Image;
-}
-
 // Where filters have to end picture and sound themselves. ffmpeg reads on behind a picture that stands. And played
 // backwards, both begin where they ended, while cameras end the one some tenths of a second before the other.
 std::optional<Duration> end_in_filters(Command const& command, Turn const& turn, Film const& film,
@@ -71,12 +64,24 @@ void clean_picture(Command& command, Film const& film) {
                                 (may_stand || counts_pictures(command) || ffmpeg::may_begin_late(film));
     auto const filters_for = [&](Turn const& turn) {
         ffmpeg::Entrance const entrance{.from_beginning = from_beginning,
-                                        .end = end_in_filters(command, turn, film, may_stand),
-                                        .square = reckons_in_pixels(command)};
+                                        .end = end_in_filters(command, turn, film, may_stand)};
         return fmt::to_string(fmt::join(ffmpeg::picture_filters(left, entrance), ","));
     };
     if (command.add_first(Kind::Picture, filters_for) && may_stand)
         command.standing = command.standing.value_or(Duration());
+}
+
+void square_added_films(Command& command, Film const& film) {
+    if (film.sample_aspect == 1) return;
+    auto const inputs = command.known_inputs(film);
+    for (std::uint32_t number = 1; number < inputs.size(); ++number) {
+        bool const is_film = inputs[number].kinds.size() == 2;
+        if (!is_film || std::ranges::count(command.turns, number, &Turn::input) > 0) continue;
+        for (auto& option : command.options)
+            if (reading::holds_complex_graph(option))
+                option.value =
+                    ffmpeg::rewiring::with_first(*option.value, Kind::Picture, ffmpeg::squaring, number);
+    }
 }
 
 void clean_sound(Command& command, Film const& film) {

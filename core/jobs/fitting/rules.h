@@ -32,8 +32,11 @@ void settle_part(Command& command, Film const& film);
 void name_inputs(Command& command, Film const& film);
 
 // Interlaced pictures lose their comb lines, which would stay for good. A picture that stands where a part begins is
-// there, and ends with the part. Pixels become square where filters reckon in them, and sides even, as H.264 wants them.
+// there, and ends with the part. Pixels become square, and sides even, as H.264 wants them.
 void clean_picture(Command& command, Film const& film);
+
+// What is joined with a film whose pixels were made square, or lies over it, was often taken with the same camera.
+void square_added_films(Command& command, Film const& film);
 
 // Some filters count samples and never look at the time: what follows a moment without sound, as browsers record it,
 // or begins after the picture, would be heard too early.

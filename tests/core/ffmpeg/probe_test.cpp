@@ -58,6 +58,7 @@ TEST(Probe, ReadsThePictureAsItIsShown) {
         std::uint32_t width, height;
     } const cases[] = {
         {R"("width": 1440, "height": 1080, "sample_aspect_ratio": "4:3")", 1920, 1080},
+        {R"("width": 854, "height": 480, "sample_aspect_ratio": "1280:1281")", 854, 480},
         {R"("width": 1440, "height": 1080, "sample_aspect_ratio": "0:1")", 1440, 1080},
         {R"("width": 1440, "height": 1080, "sample_aspect_ratio": "1:0")", 1440, 1080},
         {R"("width": 1440, "height": 1080, "sample_aspect_ratio": "1:100")", 1440, 1080},

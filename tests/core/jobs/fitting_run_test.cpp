@@ -143,6 +143,16 @@ TEST_F(FittedRun, KeepsSubtitlesInTheirPlace) {
     EXPECT_TRUE(dubbed.video_codec);
 }
 
+TEST_F(FittedRun, JoinsFilmsOfACameraWithWidePixels) {
+    auto const wide = aiselkwin_tests::media(
+        "wide.mp4", {"-f", "lavfi", "-i", "testsrc=s=64x48:d=2,setsar=4/3", "-c:v", "libx264"});
+    fs::copy_file(wide, folder.path() / "next.mp4");
+    auto const joined =
+        made(wide, "-i next.mp4 -filter_complex \"[0:v]drawbox=w=9:h=9[a];[a][1:v]concat\"", "joined.mp4");
+    EXPECT_EQ(joined.resolution, "84x48");
+    EXPECT_NEAR(joined.duration.seconds(), 4, 0.1);
+}
+
 TEST_F(FittedRun, EncodesAWindowWithOddSides) {
     auto const window = aiselkwin_tests::media(
         "window.mp4", {"-f", "lavfi", "-i", "testsrc=s=63x47:d=1,format=yuv444p", "-c:v", "libx264"});

@@ -562,12 +562,17 @@ TEST(Fitting, BeginsAndEndsWithThePictureThatStandsThere) {
     expect_fitted(cases);
 }
 
-TEST(Fitting, TakesPixelsForSquareOnesWhereTheirNumberCounts) {
+TEST(Fitting, MakesPixelsSquare) {
     Film const disc{.resolution = "720x576", .sample_aspect = 16 / 15.F};
     Case const cases[] = {
         {"-vf crop=ih:ih", "out.mp4", "-i film.mp4 -vf scale=trunc(iw*sar/2)*2:ih,setsar=1,crop=ih:ih", disc},
         {"-t 3", "out.gif", "-i film.mp4 -t 3 -vf scale=trunc(iw*sar/2)*2:ih,setsar=1", disc},
-        {"-vf hflip", "out.mp4", "", disc},
+        // Also those of a film that comes along, but not a picture's.
+        {"-i b.mp4 -i logo.png -lavfi [1:v][2:v]overlay", "out.gif",
+         "-i film.mp4 -i b.mp4 -i logo.png -lavfi "
+         "[1:v]scale=trunc(iw*sar/2)*2:ih,setsar=1[film0];[film0][2:v]overlay",
+         disc},
+        {"-c:v copy", "out.mp4", "", disc},
     };
     expect_fitted(cases);
 }
