@@ -167,9 +167,11 @@ void read_rate(Json const& answer, Json const* video, MediaInfo& info) {
     info.uneven_rate = *exact <= most ? *exact : std::max(usual, average.value_or(0));
 }
 
+// What a DV camera takes always is, and doesn't say so.
 bool is_interlaced(Json const* video) {
     constexpr std::string_view orders[] = {"tt", "bb", "tb", "bt"};
-    return std::ranges::count(orders, as_text(member(video, "field_order")).value_or("")) > 0;
+    return std::ranges::count(orders, as_text(member(video, "field_order")).value_or("")) > 0 ||
+           as_text(member(video, "codec_name")) == "dvvideo";
 }
 
 // Newer files carry the rotation as side data, older ones as a tag.

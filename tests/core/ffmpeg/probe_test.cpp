@@ -78,6 +78,7 @@ TEST(Probe, ReadsThePictureAsItIsShown) {
 TEST(Probe, KnowsPicturesThatAreTakenInHalves) {
     for (auto const order : {"tt", "bb", "tb", "bt"})
         EXPECT_TRUE(read_video(fmt::format(R"("field_order": "{}")", order)).interlaced) << order;
+    EXPECT_TRUE(read_video(R"("codec_name": "dvvideo", "field_order": "unknown")").interlaced);
     for (auto const order : {"progressive", "unknown"})
         EXPECT_FALSE(read_video(fmt::format(R"("field_order": "{}")", order)).interlaced) << order;
 }
