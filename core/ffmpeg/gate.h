@@ -58,6 +58,7 @@ struct PreparedCommand {
     std::vector<std::string> input_options; // before its "-i": "-ss" and "-t", each with a time, or nothing
     // Where a picture may stand at the beginning, how far before it the film is read to have it: see ffmpeg/seeking.h.
     std::optional<Duration> standing;
+    bool drops_early_subtitles = false;   // that come up before the film's part begins
     std::optional<assemble::Reel> reel;   // in place of the whole video; in times of the file's own clock
     std::vector<ExtraInput> extra_inputs; // in the order of their numbers, from 1
     std::vector<std::string> output_options;

@@ -263,6 +263,7 @@ MediaInfo info_of(Json const& answer, fs::path const& file) {
     for (auto const stream : streams_of(answer)) {
         auto const type = as_text(member(stream, "codec_type"));
         info.has_cover |= is_cover(stream);
+        info.has_data |= type == "data";
         if (type == "audio") {
             info.audio_tracks.push_back(track_of(stream, true));
             info.audio_tracks.back().delay = delay_of(stream, format);

@@ -55,6 +55,7 @@ struct MediaInfo {
     bool is_hdr = false;                     // pale on a screen that doesn't know it
     std::vector<MediaTrack> audio_tracks;
     std::vector<MediaTrack> subtitle_tracks;
+    bool has_data = false; // what a camera notes: a clock, its places
 
     bool operator==(MediaInfo const&) const = default;
 };

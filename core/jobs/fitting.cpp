@@ -26,6 +26,9 @@ void apply_rules(Command& command, Film const& film) {
     keep_sides_even(command, film);
     write_ratios(command, film);
     burn_in_once(command, film);
+    convert_subtitles(command, film);
+    leave_early_subtitles_out(command, film);
+    leave_data_out(command, film);
     end_as_asked(command, film);
     end_for_certain(command, film);
     clean_picture(command, film);

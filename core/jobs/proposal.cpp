@@ -47,6 +47,9 @@ std::expected<gate::PreparedCommand, Refused> pass_gate(ProposedCommand const& c
         approved->input_options.insert(approved->input_options.end(),
                                        {"-t", media::timecode::format_hms_millis(*command.part)});
     approved->standing = command.standing;
+    // The option is that of "noise", which got it with ffmpeg 5.0.
+    approved->drops_early_subtitles =
+        command.drops_early_subtitles && catalogue.option_takes_value("-drop").has_value();
     approved->reel = command.reel;
     return *std::move(approved);
 }

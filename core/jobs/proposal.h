@@ -23,6 +23,7 @@ struct ProposedCommand {
     Duration start{};                   // where ffmpeg begins to read the loaded video
     std::optional<Duration> part{};     // how much of it is read; none: the rest
     std::optional<Duration> standing{}; // as the gate's PreparedCommand has it
+    bool drops_early_subtitles = false; // so far as this ffmpeg can
     // Only for commands that the program wrote itself:
     std::vector<ffmpeg::assemble::Span> kept;   // the passages that are joined
     std::optional<ffmpeg::assemble::Reel> reel; // how they are read

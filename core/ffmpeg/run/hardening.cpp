@@ -138,6 +138,8 @@ std::vector<std::string> harden_args(gate::PreparedCommand const& command,
         seek != command.input_options || leaves_lead_in_out(command, reading::made_streams(options));
     if (begins_early && !reading::last_time(options, "-ss"))
         append(arguments, std::array<std::string, 2>{"-ss", "0"});
+    if (command.drops_early_subtitles)
+        append(arguments, std::array<std::string, 2>{"-bsf:s", "noise=drop=lt(pts\\,0)"});
     // In front of the command's own options, which may choose.
     if (leaves_out_chapters(options)) append(arguments, std::array<std::string, 2>{"-map_chapters", "-1"});
     append(arguments, command.output_options);

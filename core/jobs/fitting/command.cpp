@@ -111,6 +111,10 @@ bool Command::adds_any(std::initializer_list<media::MediaKind> kinds) const {
     return false;
 }
 
+bool Command::adds_subtitles_alone() const {
+    return inputs.size() == 2 && adds_any({media::MediaKind::Subtitle});
+}
+
 bool Command::makes_film() const {
     return media::extensions::kind_of_extension(output) == media::MediaKind::Video;
 }
@@ -161,6 +165,9 @@ void Command::seek_in_film() {
             value = format_hms_millis(end->size - sought.size);
         }
     read.start += sought.size;
+    // Subtitles go by the film's clock.
+    if (!sought.size.is_zero() && adds_subtitles_alone())
+        inputs.insert(inputs.begin(), {"-ss", format_hms_millis(sought.size)});
 }
 
 void Command::seek_in_output() {
@@ -253,6 +260,7 @@ void write(Command const& command, std::filesystem::path const& film, ProposedCo
     proposed.start = command.read.start;
     proposed.part = command.read.length;
     proposed.standing = command.standing;
+    proposed.drops_early_subtitles = command.drops_early_subtitles;
 }
 
 } // namespace aiselkwin_core::jobs::fitting

@@ -30,7 +30,8 @@ struct Command {
     ffmpeg::reading::Stretch read;    // what ffmpeg reads of the film itself, which is always its first input
     std::vector<Turn> turns;          // the film once more
     std::optional<Duration> standing; // as the proposal has it
-    std::vector<std::string> inputs;  // the further ones with their options: "-loop", "1", "-i", "logo.png"
+    bool drops_early_subtitles = false;
+    std::vector<std::string> inputs; // the further ones with their options: "-loop", "1", "-i", "logo.png"
     std::vector<ffmpeg::gate::WrittenOption> options; // of the output
     std::filesystem::path output;
     bool names_film = false; // by an "-i" of its own, which may be left out
@@ -41,7 +42,8 @@ struct Command {
     // The film first.
     [[nodiscard]] std::vector<ffmpeg::flow::Input> known_inputs(ffmpeg::probe::MediaInfo const& film) const;
     [[nodiscard]] bool adds_any(std::initializer_list<media::MediaKind> kinds) const;
-    [[nodiscard]] bool makes_film() const; // by its name, and neither a sound nor a picture
+    [[nodiscard]] bool adds_subtitles_alone() const; // by nothing but "-i words.srt"
+    [[nodiscard]] bool makes_film() const;           // by its name, and neither a sound nor a picture
     [[nodiscard]] bool copies_picture() const;
     [[nodiscard]] bool times_pictures() const;       // by itself, with "-vsync" or "-fps_mode"
     [[nodiscard]] std::string video_encoder() const; // also where nobody names one, as far as it matters here

@@ -28,6 +28,20 @@ bool chooses_subtitles(gate::WrittenOption const& option) {
            option.name == "-scodec";
 }
 
+// Also those of a file that is added. By itself ffmpeg takes some only into a Matroska film.
+bool takes_subtitles(Command const& command) {
+    bool maps = false, takes = false;
+    for (auto const& [name, value] : command.options) {
+        if (name == "-sn") return false;
+        auto const map = name == "-map" && value ? reading::read_map(*value) : std::nullopt;
+        maps |= name == "-map";
+        takes |= map && !map->label && !map->removes && (map->type.empty() || map->type == "s");
+    }
+    return maps ? takes
+                : path_parts::lower_extension(command.output) == "mkv" ||
+                      std::ranges::any_of(command.options, chooses_subtitles);
+}
+
 // The only further input, which holds nothing but sound.
 bool adds_song(Command const& command) {
     auto const& inputs = command.inputs;
@@ -175,6 +189,45 @@ void write_ratios(Command& command, Film const&) {
                 if ((filter.name == "setsar" || filter.name == "setdar") && filter.params.size() == 2 &&
                     !filter.params[1].key)
                     (*option.value)[filter.params[1].start - 1] = '/';
+}
+
+void convert_subtitles(Command& command, Film const& film) {
+    constexpr std::string_view naming[] = {"-c", "-codec", "-c:s", "-codec:s", "-scodec"},
+                               of_mp4[] = {"mp4", "m4v", "mov"};
+    auto const made = path_parts::lower_extension(command.output);
+    bool const for_mp4 = std::ranges::count(of_mp4, made) > 0;
+    std::optional<std::string> codec;
+    for (auto const& [name, value] : command.options)
+        if (std::ranges::count(naming, name) > 0) codec = value;
+    if (codec != "copy" || !(for_mp4 || made == "mkv") || !takes_subtitles(command)) return;
+    auto const& tracks = film.subtitle_tracks;
+    bool const differ =
+        std::ranges::any_of(tracks,
+                            [&](auto const& track) { return (track.codec == "mov_text") != for_mp4; }) ||
+        (for_mp4 && command.adds_any({media::MediaKind::Subtitle}));
+    if (differ && std::ranges::none_of(tracks, &ffmpeg::probe::MediaTrack::shows_pictures))
+        command.options.push_back({"-c:s", for_mp4 ? "mov_text" : "srt"});
+}
+
+void leave_data_out(Command& command, Film const& film) {
+    constexpr std::string_view taking[] = {"mov", "ts"};
+    auto const takes_all = [](gate::WrittenOption const& option) {
+        auto const map =
+            option.name == "-map" && option.value ? reading::read_map(*option.value) : std::nullopt;
+        return map && !map->label && !map->removes && map->input == 0 && map->type.empty() && !map->index;
+    };
+    if (film.has_data && std::ranges::any_of(command.options, takes_all) &&
+        std::ranges::count(taking, path_parts::lower_extension(command.output)) == 0 &&
+        std::ranges::count(command.options, "-dn", &gate::WrittenOption::name) == 0)
+        command.options.push_back({"-dn", std::nullopt});
+}
+
+void leave_early_subtitles_out(Command& command, Film const& film) {
+    bool const is_matroska = path_parts::lower_extension(film.path) == "mkv" &&
+                             path_parts::lower_extension(command.output) == "mkv";
+    command.drops_early_subtitles =
+        !command.read.start.is_zero() && command.copies_picture() && takes_subtitles(command) &&
+        ((!film.subtitle_tracks.empty() && !is_matroska) || command.adds_any({media::MediaKind::Subtitle}));
 }
 
 void burn_in_once(Command& command, Film const& film) {

@@ -23,10 +23,11 @@ bool is_settled(Command const& command) {
 }
 
 // Where the output seeks, a copied picture begins at the next key frame, and a song or another film loses its beginning,
-// too. Subtitles go by the film's clock.
+// too. Subtitles go by the film's clock, and are sought like it where nothing else is added.
 bool belongs_in_film(Command const& command) {
     using enum media::MediaKind;
-    return !command.adds_any({Subtitle}) && (command.copies_picture() || command.adds_any({Audio, Video}));
+    if (command.adds_any({Subtitle})) return command.copies_picture() && command.adds_subtitles_alone();
+    return command.copies_picture() || command.adds_any({Audio, Video});
 }
 
 // Through which filters a later part of the film goes that is laid on the film itself. It is to come at its own moments:

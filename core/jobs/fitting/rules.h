@@ -105,6 +105,16 @@ void keep_sides_even(Command& command, Film const& film);
 // Everybody writes "setsar=1:1" and "setdar=16:9", where ffmpeg reads a 16 and then another parameter.
 void write_ratios(Command& command, Film const& film);
 
+// An MP4 and a Matroska film can't have each other's as they are.
+void convert_subtitles(Command& command, Film const& film);
+
+// Few containers have room for what a camera notes beside picture and sound, and "-map 0" takes it.
+void leave_data_out(Command& command, Film const& film);
+
+// One that came up before a copied cut begins: in Matroska the picture would wait for it, and in an MP4 ffmpeg would read
+// all others at wrong times. From one Matroska film to another none comes before the picture.
+void leave_early_subtitles_out(Command& command, Film const& film);
+
 // ffmpeg also takes the film's own subtitles along where the new file can hold them, and players would show them over
 // those in the picture.
 void burn_in_once(Command& command, Film const& film);

@@ -143,6 +143,29 @@ TEST_F(FittedRun, KeepsSubtitlesInTheirPlace) {
     EXPECT_TRUE(dubbed.video_codec);
 }
 
+// The first is under way where the part begins. In Matroska the picture begins at the key frame before.
+TEST_F(FittedRun, CopiesSubtitlesInTime) {
+    auto const words = folder.path() / "words.srt";
+    std::ofstream(words) << "1\n00:00:01,000 --> 00:00:06,500\nStill there\n\n"
+                            "2\n00:00:07,000 --> 00:00:08,000\nNext\n";
+    auto const talk = aiselkwin_tests::media(
+        "subtitled.mp4", {"-i", film_with_few_key_frames(), "-i", words, "-c:s", "mov_text"});
+    for (auto const& [output, next] :
+         {std::pair("part.mp4", "1\n00:00:01,0"), {"part.mkv", "1\n00:00:03,0"}}) {
+        EXPECT_LT(made(talk, "-ss 6 -t 3 -map 0 -c copy", output).video_delay.seconds(), 0.1) << output;
+        auto const read =
+            process::run_program("ffmpeg", {"-v", "error", "-i", folder.path() / output, "-f", "srt", "-"},
+                                 std::chrono::minutes(1));
+        EXPECT_TRUE(read && read->stdout_text.starts_with(next)) << output << ": " << read->stdout_text;
+    }
+}
+
+TEST_F(FittedRun, CopiesAFilmWithACamerasClock) {
+    auto const taken = aiselkwin_tests::media(
+        "clock.mov", {"-i", film_with_few_key_frames(), "-c", "copy", "-timecode", "01:00:00:00"});
+    EXPECT_TRUE(made(taken, "-map 0 -c copy", "copied.mkv").video_codec);
+}
+
 TEST_F(FittedRun, JoinsFilmsOfACameraWithWidePixels) {
     auto const wide = aiselkwin_tests::media(
         "wide.mp4", {"-f", "lavfi", "-i", "testsrc=s=64x48:d=2,setsar=4/3", "-c:v", "libx264"});

@@ -125,6 +125,8 @@ TEST(Fitting, ReadsACopiedCutFromItsStart) {
         {"-ss 10 -i film.mp4 -ss 2 -t 5 -c copy", "cut.mp4", "-ss 00:00:12.000 -i film.mp4 -t 5 -c copy"},
         {"-ss 10 -to 15 -i film.mp4 -c copy", "cut.mp4",
          "-ss 00:00:10.000 -i film.mp4 -t 00:00:05.000 -c copy"},
+        {"-i words.srt -ss 10 -t 5 -c copy", "cut.mkv",
+         "-ss 00:00:10.000 -i film.mp4 -ss 00:00:10.000 -i words.srt -t 5 -c copy"},
         {"-vf trim=start=2:end=6,fade=t=out:st=5 -af atrim=start=2:end=6", "cut.mp4",
          "-i film.mp4 -vf trim=start=2:end=6,fade=t=out:st=5,setpts=PTS-STARTPTS "
          "-af atrim=start=2:end=6,asetpts=PTS-STARTPTS"},
@@ -558,6 +560,26 @@ TEST(Fitting, BeginsAndEndsWithThePictureThatStandsThere) {
          screen},
         {"-i film.mp4 -itsoffset 5 -t 3 -i film.mp4 -lavfi [1:v]hflip", "out.mp4",
          "-i film.mp4 -itsoffset 5 -t 3 -i film.mp4 -lavfi [1:v]fps=source_fps:start_time=0,hflip", screen},
+    };
+    expect_fitted(cases);
+}
+
+TEST(Fitting, CopiesWhatTheNewFileCanHold) {
+    Film const disc{.subtitle_tracks = {{.codec = "subrip"}}},
+        mp4{.subtitle_tracks = {{.codec = "mov_text"}}};
+    Film const camera{.has_data = true};
+    Case const cases[] = {
+        {"-map 0 -c copy", "out.mp4", "-i film.mp4 -map 0 -c copy -c:s mov_text", disc},
+        {"-c copy", "out.mkv", "-i film.mp4 -c copy -c:s srt", mp4},
+        {"-i words.srt -map 0 -map 1 -c copy", "out.mp4",
+         "-i film.mp4 -i words.srt -map 0 -map 1 -c copy -c:s mov_text"},
+        {"-map 0 -c copy", "out.mp4", "-i film.mp4 -map 0 -c copy -dn", camera},
+        // As they are: what fits, what is left out, and what nobody could convert.
+        {"-map 0 -c copy", "out.mkv", "", disc},
+        {"-map 0:v -map 0:a -c copy", "out.mp4", "", disc},
+        {"-map 0 -c copy", "out.mp4", "", {.subtitle_tracks = {{.codec = "hdmv_pgs_subtitle"}}}},
+        {"-map 0 -c copy", "out.mov", "", camera},
+        {"-c copy", "out.mp4", "", camera},
     };
     expect_fitted(cases);
 }
