@@ -181,12 +181,29 @@ std::string with_fades_ready(std::string text, std::string_view usual_rate, std:
         bool const has_to_stand =
             first.from != gets[1].from && !(first.made_in && steps[*first.made_in].filter.name == "tpad");
         readers.add(text, filter, [&](std::size_t at) {
-            std::string const filters = has_rate(gets[at]) && gets[at].rate == rate ? "" : rate;
-            if (at > 0 || !has_to_stand) return filters;
-            return filters + (filters.empty() ? "" : ",") + "tpad=stop=-1:stop_mode=clone";
+            // Also where it has that rate: right behind another fade the next film would lose its first pictures.
+            if (at == 0 && has_to_stand) return rate + ",tpad=stop=-1:stop_mode=clone";
+            return has_rate(gets[at]) && gets[at].rate == rate ? std::string() : rate;
         });
     }
     return readers.in_front_of(text);
+}
+
+std::string with_passages_ended(std::string text, std::span<Input const> inputs) {
+    auto const steps = steps_of(text, inputs);
+    auto const is_passage = [&](Stream const& stream) {
+        auto const way = flow::way_of(stream, steps);
+        auto const cut = std::ranges::find_if(
+            way, [&](auto at) { return steps[at].filter.name == "trim" || steps[at].gets.size() > 1; });
+        return cut != way.end() && steps[*cut].filter.name == "trim";
+    };
+    for (auto const& [filter, gets] : steps | std::views::reverse) {
+        auto const length = gets.front().length();
+        if (filter.name != "fps" || !length || length == flow::never || !is_passage(gets.front())) continue;
+        auto const end = fmt::format(",trim=duration={:.3f}", *length);
+        if (!std::string_view(text).substr(filter.end).starts_with(end)) text.insert(filter.end, end);
+    }
+    return text;
 }
 
 std::string with_rate(std::string text, std::string_view usual, std::string_view chosen) {

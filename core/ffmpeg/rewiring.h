@@ -35,6 +35,10 @@ std::string with_mixes_whole(std::string graph, std::span<flow::Input const> inp
 std::string with_fades_ready(std::string graph, std::string_view usual_rate,
                              std::span<flow::Input const> inputs);
 
+// When a passage follows a later one of its film, "trim" tells only behind that one that it is over, and "fps" would show
+// its last picture until then: "trim=0:2,fps=25" becomes "trim=0:2,fps=25,trim=duration=2.000".
+std::string with_passages_ended(std::string graph, std::span<flow::Input const> inputs);
+
 // Behind each picture that leaves the graph at another rate than the chosen one, or, where nobody has chosen one, than
 // ffmpeg believes: "setpts=PTS/2[v]" becomes "setpts=PTS/2,fps=25[v]", and "concat=a=1[v][a]" becomes
 // "concat=a=1[made0][a];[made0]fps=25[v]". The last rate that a filter made goes before the usual one.

@@ -108,8 +108,10 @@ void keep_rate(Command& command, Film const& film) {
     for (auto& option : command.options) {
         bool const is_own = reading::holds_filters_of(Kind::Picture, option);
         if (!is_own && !reading::holds_complex_graph(option)) continue;
-        option.value = ffmpeg::rewiring::with_rate(
-            ffmpeg::rewiring::with_fades_ready(*option.value, rate, inputs), rate, chosen);
+        auto text = ffmpeg::rewiring::with_fades_ready(*option.value, rate, inputs);
+        if (command.uses({"concat", "xfade"}))
+            text = ffmpeg::rewiring::with_passages_ended(std::move(text), inputs);
+        option.value = ffmpeg::rewiring::with_rate(std::move(text), rate, chosen);
         has_own |= is_own;
     }
     if (!chosen.empty() && !has_own) command.add_own_filters(Kind::Picture, "fps=" + chosen);

@@ -10,6 +10,7 @@
 #include "core/process.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <fstream>
 
 namespace aiselkwin_core::jobs {
@@ -164,6 +165,26 @@ TEST_F(FittedRun, CopiesAFilmWithACamerasClock) {
     auto const taken = aiselkwin_tests::media(
         "clock.mov", {"-i", film_with_few_key_frames(), "-c", "copy", "-timecode", "01:00:00:00"});
     EXPECT_TRUE(made(taken, "-map 0 -c copy", "copied.mkv").video_codec);
+}
+
+TEST_F(FittedRun, FadesBetweenPassagesAndEnds) {
+    std::pair<char const*, double> const cases[] = {
+        // A loop without a jump: the later passage comes first.
+        {"[0:v]trim=1:6,setpts=PTS-STARTPTS[a];[0:v]trim=0:1,setpts=PTS-STARTPTS[b];"
+         "[a][b]xfade=duration=1:offset=4",
+         5},
+        {"[0:v]trim=4:6,setpts=PTS-STARTPTS,fps=25[a];[0:v]trim=0:2,setpts=PTS-STARTPTS,fps=25[b];"
+         "[a][b]concat",
+         4},
+        {"[0:v][1:v]xfade=duration=1:offset=9[a];[a][2:v]xfade=duration=1:offset=18", 28},
+    };
+    fs::copy_file(film_with_few_key_frames(), folder.path() / "b.mp4");
+    for (auto const& [graph, seconds] : cases) {
+        auto const inputs = seconds > 10 ? "-i b.mp4 -i b.mp4 " : "";
+        auto const faded = made(film_with_few_key_frames(),
+                                fmt::format("{}-an -filter_complex \"{}\"", inputs, graph), "faded.mp4");
+        EXPECT_NEAR(faded.duration.seconds(), seconds, 0.1) << graph;
+    }
 }
 
 TEST_F(FittedRun, JoinsFilmsOfACameraWithWidePixels) {
