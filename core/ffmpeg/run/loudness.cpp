@@ -3,7 +3,6 @@
 #include "core/base/numbers.h"
 #include "core/base/path_parts.h"
 #include "core/base/text.h"
-#include "core/ffmpeg/allow/options.h"
 #include "core/ffmpeg/graph.h"
 #include "core/ffmpeg/locate.h"
 #include "core/ffmpeg/probe.h"
@@ -21,13 +20,14 @@ namespace {
 using gate::WrittenOption;
 
 // The graph that is one "loudnorm" without a measurement, and written so that one can be put into it. What fills moments
-// without sound may stand before it.
+// without sound may stand before it, and what gives the sound its rate back behind it.
 std::optional<graph::FilterNode> unmeasured_loudnorm(std::string_view text) {
     auto filters = graph::parse_filtergraph(text);
-    if (filters.size() == 2 && filters[0].name == "aresample") {
+    if (filters.size() > 1 && filters[0].name == "aresample") {
         filters[1].input_labels = filters[0].input_labels;
         filters.erase(filters.begin());
     }
+    if (filters.size() == 2 && filters[1].name == "aformat") filters.pop_back();
     if (filters.size() != 1 || filters[0].raw_name != "loudnorm" || filters[0].hides_colon)
         return std::nullopt;
     for (auto const& parameter : filters[0].params)
@@ -104,8 +104,8 @@ MeasuredSound measured_sound(gate::PreparedCommand const& command) {
     return command.extra_inputs.empty() ? OnlyTrack : NotCertain;
 }
 
-std::optional<std::string> with_measurement(std::string_view loudnorm, detect::LoudnessFigures const& figures,
-                                            std::optional<std::string> const& rate) {
+std::optional<std::string> with_measurement(std::string_view loudnorm,
+                                            detect::LoudnessFigures const& figures) {
     auto const filter = unmeasured_loudnorm(loudnorm);
     if (!filter || !is_within(figures.integrated, -89, 0) || !is_within(figures.range, 0, 99) ||
         !is_within(figures.true_peak, -99, 99))
@@ -141,17 +141,17 @@ std::optional<std::string> with_measurement(std::string_view loudnorm, detect::L
         auto const name_end = text.find(filter->raw_name) + filter->raw_name.size();
         auto const equals = graph::plain_positions(text, "=");
         auto const own = std::ranges::lower_bound(equals, name_end);
-        if (own == equals.end())
+        if (own == equals.end() || *own >= filter->end)
             text.insert(name_end, "=" + list);
         else
             text.insert(*own + 1, list);
     }
     // A quote that is never closed would take the figures for its own text.
     auto const again = graph::parse_filtergraph(text);
-    if (again.size() != graph::parse_filtergraph(loudnorm).size() ||
-        again.back().params.size() != parameters.size())
+    auto const changed = std::ranges::find(again, "loudnorm", &graph::FilterNode::name);
+    if (again.size() != graph::parse_filtergraph(loudnorm).size() || changed == again.end() ||
+        changed->params.size() != parameters.size())
         return std::nullopt;
-    if (rate) text.insert(again.back().params.back().end, ",aformat=sample_rates=" + *rate);
     return text;
 }
 
@@ -173,10 +173,7 @@ std::optional<std::vector<std::string>> loudness_first_pass(std::filesystem::pat
     if (!run || !run->loudness) return std::nullopt;
     auto const options = gate::pair_output_options(command.output_options);
     auto const& written = *only_loudnorm(options)->value;
-    bool const rate_chosen = std::ranges::any_of(
-        options, [](WrittenOption const& option) { return allow::options::base_name(option.name) == "-ar"; });
-    auto const measured = with_measurement(
-        written, *run->loudness, rate_chosen ? std::nullopt : media->audio_tracks.front().sample_rate);
+    auto const measured = with_measurement(written, *run->loudness);
     if (!measured) return std::nullopt;
     auto arguments = command.output_options;
     std::ranges::replace(arguments, written, *measured);

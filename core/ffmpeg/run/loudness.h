@@ -30,9 +30,8 @@ enum class MeasuredSound {
     FirstTrack,
 };
 MeasuredSound measured_sound(gate::PreparedCommand const& command);
-// The filter's text with the figures in it; none when they are out of the filter's range. The filter raises the
-// sample rate, which goes back to `rate` behind it.
-std::optional<std::string> with_measurement(std::string_view loudnorm, detect::LoudnessFigures const& figures,
-                                            std::optional<std::string> const& rate = {});
+// The filter's text with the figures in it; none when they are out of the filter's range.
+std::optional<std::string> with_measurement(std::string_view loudnorm,
+                                            detect::LoudnessFigures const& figures);
 
 } // namespace aiselkwin_core::ffmpeg::run

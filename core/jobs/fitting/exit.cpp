@@ -6,6 +6,7 @@
 #include "core/jobs/fitting/rules.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <ranges>
 
 namespace aiselkwin_core::jobs::fitting {
@@ -116,6 +117,19 @@ void keep_rate(Command& command, Film const& film) {
     }
     if (!chosen.empty() && !has_own) command.add_own_filters(Kind::Picture, "fps=" + chosen);
     command.remove({"-r"});
+}
+
+void keep_rate_of_sound(Command& command, Film const& film) {
+    if (film.audio_tracks.empty() || !film.audio_tracks.front().sample_rate) return;
+    auto const own = fmt::format(",aformat=sample_rates={}", *film.audio_tracks.front().sample_rate);
+    for (auto& option : command.options) {
+        if (!reading::holds_graph(option)) continue;
+        auto const filters = ffmpeg::graph::parse_filtergraph(*option.value);
+        for (auto const& filter : filters | std::views::reverse) // so that the places before stay right
+            if (filter.name == "loudnorm" &&
+                !std::string_view(*option.value).substr(filter.end).starts_with(own))
+                option.value->insert(filter.end, own);
+    }
 }
 
 void mix_to_the_end(Command& command, Film const& film) {

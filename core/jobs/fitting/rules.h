@@ -69,6 +69,9 @@ void end_for_certain(Command& command, Film const& film);
 // second.
 void keep_rate(Command& command, Film const& film);
 
+// "loudnorm" gives four times as many samples, which few players take.
+void keep_rate_of_sound(Command& command, Film const& film);
+
 // When the film's sound ends, ffmpeg drops what still waits of the song beneath it: up to two seconds, since encoders hold
 // as many pictures back, and it reads the film on meanwhile.
 void mix_to_the_end(Command& command, Film const& film);

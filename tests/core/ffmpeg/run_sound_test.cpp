@@ -54,7 +54,8 @@ TEST(Loudness, IsWrittenIntoTheFilter) {
         {"loudnorm=", std::string("loudnorm=") + measured + ":linear=true"},
         {"aresample=async=1,loudnorm",
          std::string("aresample=async=1,loudnorm=") + measured + ":linear=true"},
-        {"[0:a]loudnorm[a]", std::string("[0:a]loudnorm=") + measured + ":linear=true[a]"},
+        {"[0:a]loudnorm,aformat=sample_rates=44100[a]",
+         std::string("[0:a]loudnorm=") + measured + ":linear=true,aformat=sample_rates=44100[a]"},
         {"loudnorm=print_format=json:I=-23:measured_TP=4:linear=false",
          std::string("loudnorm=I=-23:linear=false:") + measured},
         {"loudnorm=enable='1,amovie=other.wav,loudnorm'",
@@ -62,8 +63,6 @@ TEST(Loudness, IsWrittenIntoTheFilter) {
     };
     for (auto const& c : cases)
         EXPECT_EQ(with_measurement(c.graph, figures), c.expected);
-    EXPECT_EQ(with_measurement("[0:a]loudnorm[a]", figures, "44100"),
-              std::string("[0:a]loudnorm=") + measured + ":linear=true,aformat=sample_rates=44100[a]");
     EXPECT_EQ(with_measurement("loudnorm=enable='1", figures), std::nullopt);
     for (auto const& useless : {detect::LoudnessFigures{.integrated = -92, .range = 1, .true_peak = 0},
                                 detect::LoudnessFigures{.integrated = -20, .range = 1, .true_peak = 120},

@@ -197,6 +197,12 @@ TEST_F(FittedRun, JoinsFilmsOfACameraWithWidePixels) {
     EXPECT_NEAR(joined.duration.seconds(), 4, 0.1);
 }
 
+TEST_F(FittedRun, EvensTheLoudnessAtTheFilmsOwnRate) {
+    auto const louder = made(film_with_few_key_frames(), "-af volume=2,loudnorm", "louder.mp4");
+    ASSERT_EQ(louder.audio_tracks.size(), 1U);
+    EXPECT_EQ(louder.audio_tracks[0].sample_rate, "48000");
+}
+
 TEST_F(FittedRun, EncodesAWindowWithOddSides) {
     auto const window = aiselkwin_tests::media(
         "window.mp4", {"-f", "lavfi", "-i", "testsrc=s=63x47:d=1,format=yuv444p", "-c:v", "libx264"});
