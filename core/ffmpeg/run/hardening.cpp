@@ -142,6 +142,10 @@ std::vector<std::string> harden_args(gate::PreparedCommand const& command,
         append(arguments, std::array<std::string, 2>{"-bsf:s", "noise=drop=lt(pts\\,0)"});
     // In front of the command's own options, which may choose.
     if (leaves_out_chapters(options)) append(arguments, std::array<std::string, 2>{"-map_chapters", "-1"});
+    // While a picture stands the sound runs on, and after ten seconds ffmpeg no longer waits for the next one: what belongs
+    // to a later part would end up in this one.
+    if (command.output_kind == gate::OutputKind::Parts && command.standing)
+        append(arguments, std::array<std::string, 2>{"-max_interleave_delta", "300000000"});
     append(arguments, command.output_options);
     append_output(arguments, command, output);
 

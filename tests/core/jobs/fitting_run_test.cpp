@@ -213,6 +213,16 @@ TEST_F(FittedRun, EncodesAWindowWithOddSides) {
     }
 }
 
+TEST_F(FittedRun, GivesEachPartOfARecordingItsOwnSound) {
+    auto const slides = aiselkwin_tests::media(
+        "slides.mp4", {"-f", "lavfi", "-i", "testsrc=s=64x48:r=25:d=30", "-f", "lavfi", "-i", "sine=d=30",
+                       "-vf", "select=lt(t\\,2)+gt(t\\,24)", "-vsync", "vfr", "-c:v", "libx264"});
+    (void)made(slides, "-segment_time 4 -g 25", "part_%03d.mp4");
+    auto const first = probe::probe_media_info("ffprobe", folder.path() / "part_000.mp4");
+    ASSERT_TRUE(first);
+    EXPECT_NEAR(first->duration.seconds(), 4, 0.1);
+}
+
 TEST_F(FittedRun, ShowsThePictureThatStandsWhereAPartBegins) {
     // Nothing happens on this screen between 4 and 14 s; then it becomes white. Matroska's header doesn't tell.
     constexpr auto made_of =
