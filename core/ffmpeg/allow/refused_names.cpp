@@ -21,6 +21,7 @@ constexpr std::string_view generator =
     "anullsrc=r=48000:cl=stereo:d=2, and take it by its number, as [1:v] or [1:a]";
 constexpr std::string_view colours =
     "eq=gamma_r=1.1:gamma_b=0.9 makes colours warmer, eq=contrast=1.2 strengthens them";
+constexpr std::string_view pitch = "a sound's pitch can't be changed, only its speed, with atempo";
 constexpr std::string_view fewer_pictures = "fps=5 leaves five pictures a second";
 
 constexpr RefusedName table[] = {
@@ -57,6 +58,10 @@ constexpr RefusedName table[] = {
     {"aloop", "to repeat a song write -stream_loop -1 before its -i, and -shortest behind it"},
     {"colorchannelmixer", "sepia is hue=s=0,eq=gamma_r=1.3:gamma_b=0.7, half transparent is "
                           "format=rgba,setpts=PTS+50000/TB,fade=out:d=100000:alpha=1,setpts=PTS-50000/TB"},
+    {"rubberband", pitch},
+    {"asetrate", pitch},
+    {"sine", "no tone can be made, but volume=0:enable='between(t,2,4)' silences a word"},
+    {"sidechaincompress", "volume=0.3:enable='between(t,2,4)' makes music quieter while somebody talks"},
     {"curves", colours},
     {"colorbalance", colours},
     {"colortemperature", colours},

@@ -239,9 +239,14 @@ std::expected<ReadFilter, Refusal> check_filter(FilterNode const& node, std::fil
                                                 std::vector<Edit>& edits) {
     if (node.name != node.raw_name) return refuse(QuotedFilterName{shown_name(node.raw_name)});
     auto const* const rule = allow::filters::find(node.name);
-    if (rule == nullptr)
+    if (rule == nullptr) {
+        // The 5 of "-vf hue=s=0:enable='between(t,5,6)'", whose quotes were the command line's.
+        bool const is_rest = !node.name.empty() && !text::is_ascii_letter(node.name.front());
         return refuse(NotAllowed{RefusedKind::Filter, shown_name(node.name),
-                                 name_hint(allow::filters::names(), node.name)});
+                                 is_rest ? "put a value that holds commas in single quotes, and all the "
+                                           "filters together in double ones"
+                                         : name_hint(allow::filters::names(), node.name)});
+    }
     if (!catalog::holds(carried, rule->name))
         return refuse(NotCarried{RefusedKind::Filter, std::string(rule->name), {}});
     if (node.hides_colon) return refuse(HiddenSeparator{std::string(rule->name)});

@@ -22,6 +22,9 @@ TEST_F(GateTest, NamesAWayOutThatIsOpen) {
         {"-vf curves=vintage", "eq=gamma_r=1.1:gamma_b=0.9", "-vf "},
         {"-vf zoompan=1.5", "split[a][b];[b]scale=iw*(1+t/50):-2:eval=frame[c];[a][c]overlay=(W-w)/2:(H-h)/2",
          "-vf "},
+        {"-af rubberband=pitch=1.2", "atempo", "-af ", "=1.2"},
+        {"-af sine=1000", "volume=0:enable='between(t,2,4)'", "-af \"", "\""},
+        {"-af sidechaincompress", "volume=0.3:enable='between(t,2,4)'", "-af \"", "\""},
         {"-vf color=black", "-f lavfi -i color=c=black:s=1280x720:d=2", "", " -map 1:v"},
     };
     for (auto const& c : cases) {
@@ -39,6 +42,8 @@ TEST_F(GateTest, TakesNoOtherNameForASlip) {
         {"-fps 30", ""},  // "-fs 30" leaves 30 bytes of the film
         {"-am 1", ""},    // "-an" takes the sound away
         {"-vf tmix", ""}, // "amix" is for sound
+        {"-vf hue=s=0:enable='between(t,5,6)'",
+         ": put a value that holds commas in single quotes, and all the filters together in double ones"},
     };
     for (auto const& c : cases)
         EXPECT_TRUE(refusal(c.arguments).ends_with(std::string("is not allowed") + c.hint))
