@@ -193,7 +193,10 @@ std::string Cards::created_files_text() const {
             continue;
         seen.push_back(done->output);
         if (done->is_there == false) continue;
-        created.push_back(fmt::format("- \"{}\": {}{}\n", done->made,
+        bool const is_beside =
+            film_ && path_parts::same(done->output.parent_path(), film_->path().parent_path());
+        created.push_back(fmt::format("- \"{}\": {}{}\n",
+                                      is_beside ? done->made : path_parts::display(done->output),
                                       done->facts ? told(done->facts->media) : "created", told_parts(*card)));
     }
     return listed("FILES THE ACTION CARDS CREATED (newest first, as ffprobe found them; tell the user when "

@@ -1,6 +1,7 @@
 #include "app/session/turn.h"
 
 #include "app/session/turn/film.h"
+#include "core/base/local_time.h"
 #include "core/base/log.h"
 #include "core/base/result.h"
 #include "core/base/text.h"
@@ -113,6 +114,7 @@ TurnOutcome run_turn(TurnRequest request, core::Sender<TurnEvent> const& events,
 
     auto& prompt = request.prompt;
     prompt.os_name = "Linux";
+    prompt.today = core::local_time(std::chrono::system_clock::now(), "%A, %Y-%m-%d");
     prompt.catalog = catalog;
     prompt.videos = videos_beside(request.film, token);
     if (request.ffmpeg) prompt.hardware_encoders = hardware_encoders(*request.ffmpeg, catalog);

@@ -29,6 +29,7 @@ struct PerceptionContext {
     Duration duration;                                       // zero: not known
     std::shared_ptr<ffmpeg::catalog::Catalog const> catalog; // never null; perhaps empty
     bool has_video = false;
+    std::uint32_t width = 0;                   // as it is shown
     bool square = true;                        // its pixels
     std::vector<std::size_t> sounds;           // the numbers of its readable tracks
     bool accepts_images = false;               // the model

@@ -267,7 +267,8 @@ std::string video_facts_text(VideoFacts const& facts) {
 std::string build_system_prompt(PromptContext const& context) {
     std::string prompt = role;
     prompt.reserve(16384);
-    prompt += fmt::format("\nCURRENT CONTEXT\n- Operating system: {}\n", context.os_name);
+    prompt += fmt::format("\nCURRENT CONTEXT\n- Operating system: {}\n- Today: {}\n", context.os_name,
+                          context.today);
     if (context.video)
         write_video(prompt, context, *context.video);
     else

@@ -34,7 +34,8 @@ FfmpegCheck check_ffmpeg_action(jobs::ProposedCommand const& command,
     }
     if (action.input && !means_loaded_video(*action.input, *video))
         return Refused{
-            "the input must be the loaded video; a companion file goes as -i inside \"arguments\""};
+            "the input must be the loaded video; a companion file goes as -i inside \"arguments\", and to "
+            "work on another video open it first: open_video"};
 
     auto checked = jobs::pass_gate(command, *video, catalogue);
     if (!checked) return std::move(checked).error();

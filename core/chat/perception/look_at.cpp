@@ -19,6 +19,7 @@ namespace capture = vision::capture;
 
 using media::timecode::format_hms_millis;
 constexpr std::uint64_t most_images = 8;
+constexpr std::uint32_t largest_width = 768;
 
 // Exactly: what the model sees there it cuts there.
 std::vector<std::string> labels_of(std::span<Duration const> instants) {
@@ -51,7 +52,6 @@ using Captures = std::vector<std::expected<providers::ChatImage, capture::Captur
 
 OrAnswer<Captures> capture_frames(PerceptionContext const& context, std::span<Duration const> instants,
                                   CancelToken const& token) {
-    constexpr std::uint32_t largest_width = 768;
     Captures captures;
     for (auto const instant : instants) {
         captures.push_back(capture::capture_args(*context.ffmpeg, context.video, instant, largest_width,
@@ -87,6 +87,9 @@ OrAnswer<PerceptionAnswer> look_at_frames(PerceptionContext const& context,
         return std::unexpected(fmt::format("error: no frame captured ({})", fmt::join(failures, "; ")));
     answer.text = fmt::format("{} {} of the video, in order: {}", shown.size(),
                               shown.size() == 1 ? "frame" : "frames", fmt::join(shown, ", "));
+    // Who hides something goes by where it is in the picture.
+    if (context.width > largest_width)
+        answer.text += fmt::format("; {} pixels wide, while the video is {}", largest_width, context.width);
     if (!failures.empty()) answer.text += fmt::format("\nnot captured: {}", fmt::join(failures, "; "));
     return answer;
 }

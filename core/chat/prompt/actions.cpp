@@ -22,7 +22,8 @@ constexpr struct {
      "use -ss at the playback position, -frames:v 1 and a .jpg or .png output. For the same job on several "
      "files of the folder (\"compresse toutes les vidéos du dossier\"), write ONE action with \"batch\" "
      "holding the file names or a simple pattern (*.mp4) and an \"output\" holding {name}, the entry's name "
-     "without its extension, instead of one action per file."},
+     "without its extension, instead of one action per file; \"arguments\" may hold it too "
+     "(subtitles={name}.srt)."},
     {"edit_segments",
      "Use it to remove or keep SEVERAL passages in one output (\"coupe les blancs\", \"enlève le passage où "
      "il parle de X\", \"garde 0:10-0:30 et 1:00-1:20\"). Measure first (analyze silences, read_transcript): "

@@ -176,11 +176,13 @@ TEST_F(Perception, LooksAtFrames) {
     EXPECT_THAT(close.images[1].picture.data, StartsWith("\xFF\xD8"));
 
     context_.duration = {};
+    context_.width = 1920;
     context_.ffmpeg =
         folder_.program("ffmpeg", "case \"$*\" in *'-ss 60'*) exit 0;; esac; exec ffmpeg \"$@\"");
     auto const partly = ask("look_at", R"({"times": [1, 60]})");
-    EXPECT_EQ(partly.text, "1 frame of the video, in order: 00:00:01.000\n"
-                           "not captured: 00:01:00.000: ffmpeg wrote no frame at this position");
+    EXPECT_EQ(partly.text,
+              "1 frame of the video, in order: 00:00:01.000; 768 pixels wide, while the video is 1920\n"
+              "not captured: 00:01:00.000: ffmpeg wrote no frame at this position");
     EXPECT_EQ(partly.images.size(), 1U);
     EXPECT_EQ(ask("look_at", R"({"times": [60]})").text,
               "error: no frame captured (00:01:00.000: ffmpeg wrote no frame at this position)");

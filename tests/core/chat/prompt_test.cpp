@@ -37,7 +37,7 @@ std::shared_ptr<Catalog const> small_ffmpeg() {
 }
 
 PromptContext context() {
-    return {.os_name = "Debian GNU/Linux 12", .catalog = small_ffmpeg()};
+    return {.os_name = "Debian GNU/Linux 12", .today = "Sunday, 2027-01-03", .catalog = small_ffmpeg()};
 }
 
 PromptContext with_video() {
