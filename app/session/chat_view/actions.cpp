@@ -225,10 +225,8 @@ bool ChatView::report_action_outcome(RowId asked_by, std::string_view name, Acti
     logger.info("chat: action {} {}", name, outcome.done ? "done" : "failed");
     while (std::next(place) != rows.end() && is_outcome(*std::next(place)))
         ++place;
-    auto const row = rows_.insert_after(
-        place->id, outcome.done ? RowKind::ActionNote : RowKind::ActionFailed,
-        tr_args(outcome.done ? "Chat.ActionDone" : "Chat.ActionFailed", {name, outcome.text}));
-    if (finished_ && finished_->under == asked_by) finished_->under = row;
+    rows_.insert_after(place->id, outcome.done ? RowKind::ActionNote : RowKind::ActionFailed,
+                       tr_args(outcome.done ? "Chat.ActionDone" : "Chat.ActionFailed", {name, outcome.text}));
     return true;
 }
 

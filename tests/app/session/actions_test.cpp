@@ -173,6 +173,19 @@ TEST(Actions, ThatFollowAnOpenedFilmAreAboutIt) {
     }
 }
 
+// Whoever has run one finds the next right below it.
+TEST(Actions, LeaveTheCardsOfAnAnswerTogether) {
+    ChatBench bench;
+    bench.player.film = bench.film("clip.mp4");
+    play(bench, {call("ffmpeg", R"({"arguments":"-t 2","output":"first.mp4"})"),
+                 call("vlc_navigate", R"({"command":"stop"})"),
+                 call("ffmpeg", R"({"arguments":"-t 4","output":"second.mp4"})")});
+    bench.until_answered();
+    auto const cards = bench.chat.cards().all();
+    ASSERT_THAT(cards, SizeIs(2));
+    EXPECT_EQ(cards[0].under, cards[1].under);
+}
+
 TEST(Actions, WaitUntilThePreviewIsOver) {
     ChatBench bench;
     bench.player = {.film = bench.film("clip.mp4"), .previewing = true};
