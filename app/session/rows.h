@@ -26,6 +26,10 @@ struct ChatRow {
     bool offers_continue = false; // the note after an answer that the length limit cut
     bool offers_settings = false; // an error that the choice of provider, key and model can mend
     bool just_said = false;       // a note, or an answer that was completed while it was shown
+    // Of an action that needed no card.
+    [[nodiscard]] bool is_outcome() const {
+        return kind == RowKind::ActionNote || kind == RowKind::ActionFailed;
+    }
 };
 
 class Rows {

@@ -44,11 +44,8 @@ StepResult ask(Stage& stage, Memory& memory, std::string_view question) {
 }
 
 StepResult answers(Stage& stage, Memory& memory) {
-    auto const is_outcome = [](ChatRow const& row) {
-        return row.kind == RowKind::ActionNote || row.kind == RowKind::ActionFailed;
-    };
     auto const rows = stage.chat.rows() | std::views::reverse;
-    auto const last = std::ranges::find_if_not(rows, is_outcome);
+    auto const last = std::ranges::find_if_not(rows, &ChatRow::is_outcome);
     if (last != rows.end() && !stage.chat.answering()) {
         if (last->kind != RowKind::Answer && last->kind != RowKind::User)
             return Failure{fmt::format("the chat gave no answer: {}", last->text)};

@@ -58,10 +58,6 @@ bool chooses_provider(chat::UiCommand const& command) {
            std::holds_alternative<chat::SetModel>(command);
 }
 
-bool is_outcome(ChatRow const& row) {
-    return row.kind == RowKind::ActionNote || row.kind == RowKind::ActionFailed;
-}
-
 } // namespace
 
 void ChatView::carry_out_actions(Wishes& wishes) {
@@ -223,7 +219,7 @@ bool ChatView::report_action_outcome(RowId asked_by, std::string_view name, Acti
         return false;
     }
     logger.info("chat: action {} {}", name, outcome.done ? "done" : "failed");
-    while (std::next(place) != rows.end() && is_outcome(*std::next(place)))
+    while (std::next(place) != rows.end() && std::next(place)->is_outcome())
         ++place;
     rows_.insert_after(place->id, outcome.done ? RowKind::ActionNote : RowKind::ActionFailed,
                        tr_args(outcome.done ? "Chat.ActionDone" : "Chat.ActionFailed", {name, outcome.text}));

@@ -124,8 +124,10 @@ std::optional<float> MessageList::place_for_proposal(session::Cards const& cards
         auto const* const id = std::get_if<CardId>(&entry.what);
         auto const* const card = id ? cards.find(*id) : nullptr;
         if (!card) {
-            said = next;
-            place.reset(); // the conversation has gone on
+            if (!entry.is_outcome) { // the conversation has gone on
+                said = next;
+                place.reset();
+            }
         } else if (proposal_ == card->id) {
             float const beginning = next + entry.height - said <= view ? said : next;
             leads_on = !works(*card) && !awaits_user(*card);
@@ -199,7 +201,7 @@ void MessageList::lay_out(gui::Context& context, ChatView const& chat, float wid
             message.lay_out(context, row, width);
             if (chat.search.hit() == row.id) message.find_words(context, chat.search.words());
             if (hit == row.id) message.open_words();
-            if (message.height() > 0) entries_.push_back({row.id, message.height()});
+            if (message.height() > 0) entries_.push_back({row.id, message.height(), row.is_outcome()});
         }
         if (continued == row.id) entries_.push_back({ContinueButton{}, button_height + below_button});
         if (row.offers_settings) entries_.push_back({SettingsButton{row.id}, button_height + below_button});

@@ -41,6 +41,7 @@ private:
     struct Entry {
         std::variant<session::RowId, session::CardId, ContinueButton, SettingsButton, Thinking> what;
         float height;
+        bool is_outcome = false;
     };
 
     // `hit` is what the search leads to now.

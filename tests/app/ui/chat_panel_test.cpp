@@ -174,6 +174,8 @@ TEST(ChatPanel, LeadsFromEachResultToTheNextRun) {
     for (auto const& name : names)
         answer +=
             "\n```json\n{\"action\": \"ffmpeg\", \"arguments\": \"-t 1\", \"output\": \"" + name + "\"}\n```";
+    answer +=
+        "\n```json\n{\"action\": \"vlc_navigate\", \"command\": \"stop\"}\n```"; // its outcome stands below
     for (bool const has_room : {true, false}) {
         SCOPED_TRACE(has_room);
         Bench bench;
