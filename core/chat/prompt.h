@@ -35,7 +35,7 @@ struct PromptContext {
     std::optional<std::string> display_gpu;
     std::optional<std::vector<std::string>> hardware_encoders; // none: not probed yet
     std::string os_name;
-    std::string today; // "Sunday, 2027-01-03"
+    std::string today;                                       // "Sunday, 2027-01-03"
     std::shared_ptr<ffmpeg::catalog::Catalog const> catalog; // never null; empty when ffmpeg is not known
     bool tools_offered = false;
     bool analyze_offered = false;
