@@ -2,6 +2,7 @@
 
 #include "core/base/result.h"
 #include "core/ffmpeg/assemble/text.h"
+#include "core/ffmpeg/gate/value_kinds.h"
 #include "core/ffmpeg/picture_filters.h"
 #include "core/ffmpeg/run/arguments.h"
 
@@ -18,12 +19,21 @@ constexpr std::size_t most_files = 10;
 
 using Inputs = std::span<AssembleInput const>;
 
+bool survives_splitting(std::string const& name) {
+    auto const split = run::split_arguments('"' + name + '"');
+    return !name.empty() && split && *split == std::vector{name};
+}
+
+bool can_be_named(AssembleInput const& input) {
+    return survives_splitting(input.name) && gate::value_matches_kind(gate::Form::InputFile, input.name);
+}
+
 // The command's inputs behind the loaded video. A film that comes twice is read twice: else its second turn would wait in
-// the memory until the first is over.
+// the memory until the first is over. Only the loaded video can do without a name that a command may hold.
 class InputList {
 public:
     std::size_t file(AssembleInput const& input) {
-        if (input.is_loaded && !std::exchange(takes_loaded_, true)) return 0;
+        if (input.is_loaded && (!std::exchange(takes_loaded_, true) || !can_be_named(input))) return 0;
         auto const named = fmt::format("-i \"{}\" ", input.name);
         // Where the loaded video's own "-i" comes first, it stands for the one that the program adds.
         if (input.is_loaded && text_.empty()) text_ = named;
@@ -57,17 +67,10 @@ struct Graph {
     }
 };
 
-bool survives_splitting(std::string const& name) {
-    auto const split = run::split_arguments('"' + name + '"');
-    return !name.empty() && split && *split == std::vector{name};
-}
-
 std::expected<void, AssembleError> check_files(Inputs inputs, bool is_pip, bool needs_video) {
-    bool takes_loaded = false; // which needs no name
-    for (std::size_t at = 0; at < inputs.size(); ++at) {
-        bool const is_named = !inputs[at].is_loaded || std::exchange(takes_loaded, true);
-        if (is_named && !survives_splitting(inputs[at].name)) return std::unexpected(UnusableName{at + 1});
-    }
+    for (std::size_t at = 0; at < inputs.size(); ++at)
+        if (!inputs[at].is_loaded && !survives_splitting(inputs[at].name))
+            return std::unexpected(UnusableName{at + 1});
     for (std::size_t at = 0; at < inputs.size(); ++at) {
         auto const& input = inputs[at];
         if (needs_video && (!input.has_video || input.width == 0 || input.height == 0))

@@ -62,6 +62,11 @@ TEST_F(Assembly, JoinsFadesAndInsets) {
     fs::copy_file(aiselkwin_tests::media("large.mp4", {"-f", "lavfi", "-i", "testsrc=s=640x360:r=50:d=1"}),
                   folder / "large.mp4");
     auto const large = input("large.mp4");
+    auto const twice = [&](char const* name) {
+        auto film = input({});
+        film.name = name;
+        return std::vector(2, film);
+    };
     PipSettings const mixed{.audio = PipAudio::Mix, .position = PipPosition::TopLeft};
     struct {
         std::optional<PipSettings> pip;
@@ -77,6 +82,8 @@ TEST_F(Assembly, JoinsFadesAndInsets) {
         {{}, {three[1], large}, "large-joined.mp4", {}, 3, "640x360 at 50, 1 sound"},
         {{}, {large, three[2]}, "upright.mp4", {}, 3, "90x160 at 50, 1 sound"},
         {{}, {three[1], three[1]}, "twice.mp4", {}, 4, "320x180 at 25, 1 sound"},
+        {{}, twice("Mum & Dad.mp4"), "no-argument.mp4", {}, 4, "320x180 at 25, 1 sound"},
+        {{}, twice("-5 degrees.mp4"), "no-file.mp4", {}, 4, "320x180 at 25, 1 sound"},
         {mixed, two, "inset.mp4", {}, 2, "320x180 at 25, 1 sound"},
     };
     for (auto const& c : cases) {
