@@ -101,6 +101,11 @@ void Cards::take_in(CardFrame const& frame) {
     report(frame);
 }
 
+void Cards::hang_lower(RowId from, RowId to) {
+    for (auto& card : cards_)
+        if (card.under == from) card.under = to;
+}
+
 void Cards::report(CardFrame const& frame) {
     for (auto const& message : std::exchange(told_, {}))
         message(frame);

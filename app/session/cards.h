@@ -82,8 +82,9 @@ public:
     // Its files are looked at first; `then` comes with a later frame. The error says why there is no card.
     using Then = std::function<void(std::expected<CardId, std::string> const&)>;
     void propose(ProposedAction proposed, Then then);
-    void take_in(CardFrame const& frame); // once a frame: checks, works and the queue move on
-    void report(CardFrame const& frame);  // only what they have to tell: at the end of the program
+    void hang_lower(RowId from, RowId to); // the answer has got a further row
+    void take_in(CardFrame const& frame);  // once a frame: checks, works and the queue move on
+    void report(CardFrame const& frame);   // only what they have to tell: at the end of the program
     void follow_move(std::filesystem::path const& from, std::filesystem::path const& to); // of any file
     void film_moved(std::filesystem::path from, std::filesystem::path to); // the open one, by the user
 

@@ -151,7 +151,7 @@ private:
         core::chat::parser::ParsedReply reply;
         Film asked_about;
         std::variant<OpenFilm, ComingFilm, NoFilm> subject;
-        RowId under; // its end: the cards follow, and then the outcomes
+        RowId under; // the next outcome, or card
         bool of_capture;
         std::size_t next = 0;
         std::optional<core::Duration> position{}; // where its own commands have led the player

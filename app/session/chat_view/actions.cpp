@@ -125,9 +125,10 @@ void ChatView::carry_out(chat::parser::AcceptedAction proposed, Wishes& wishes) 
     auto const propose = [&](auto const&) {
         answer.waiting = true;
         cards_.propose({.action = std::move(proposed), .under = answer.under, .film = player_.film},
-                       [this, name](std::expected<CardId, std::string> const& card) {
+                       [this, name, under = answer.under](std::expected<CardId, std::string> const& card) {
                            finished_->waiting = false;
                            if (!card) return tell_outcome(name, {.text = card.error()});
+                           cards_.hang_lower(under, finished_->under);
                            logger.info("chat: {} action shown on a card, waiting for the user", name);
                        });
     };
@@ -221,8 +222,13 @@ bool ChatView::report_action_outcome(RowId asked_by, std::string_view name, Acti
     logger.info("chat: action {} {}", name, outcome.done ? "done" : "failed");
     while (std::next(place) != rows.end() && std::next(place)->is_outcome())
         ++place;
-    rows_.insert_after(place->id, outcome.done ? RowKind::ActionNote : RowKind::ActionFailed,
-                       tr_args(outcome.done ? "Chat.ActionDone" : "Chat.ActionFailed", {name, outcome.text}));
+    auto const above = place->id;
+    auto const row = rows_.insert_after(
+        above, outcome.done ? RowKind::ActionNote : RowKind::ActionFailed,
+        tr_args(outcome.done ? "Chat.ActionDone" : "Chat.ActionFailed", {name, outcome.text}));
+    // The cards of an answer stand together at its end.
+    cards_.hang_lower(above, row);
+    if (finished_ && finished_->under == above) finished_->under = row;
     return true;
 }
 

@@ -124,10 +124,8 @@ std::optional<float> MessageList::place_for_proposal(session::Cards const& cards
         auto const* const id = std::get_if<CardId>(&entry.what);
         auto const* const card = id ? cards.find(*id) : nullptr;
         if (!card) {
-            if (!entry.is_outcome) { // the conversation has gone on
-                said = next;
-                place.reset();
-            }
+            if (!entry.is_outcome) said = next;
+            place.reset(); // the conversation has gone on
         } else if (proposal_ == card->id) {
             float const beginning = next + entry.height - said <= view ? said : next;
             leads_on = !works(*card) && !awaits_user(*card);
