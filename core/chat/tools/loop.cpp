@@ -10,7 +10,7 @@
 #include "core/providers/tool_calls.h"
 
 #include <algorithm>
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <iterator>
 #include <nlohmann/json.hpp>
 #include <stop_token>
@@ -181,6 +181,9 @@ private:
         if (spec_of(newest.action).action_class != actions::ActionClass::WritesFiles) return false;
         auto const* const output = newest.output();
         works_.back() = output ? output->native() : video_->native() + block;
+        // The name of a batch's output only tells how each file is named.
+        if (auto const* const command = std::get_if<FfmpegAction>(&newest.action))
+            works_.back() += fmt::format("{}", fmt::join(command->batch, "/"));
         auto const earlier = std::ranges::find(works_, works_.back()) - works_.begin();
         if (earlier + 1 == std::ssize(works_)) return false;
         drop(static_cast<std::size_t>(earlier));

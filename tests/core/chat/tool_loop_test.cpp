@@ -246,6 +246,10 @@ TEST_F(ToolLoop, KeepsOnlyTheBestOfWhatTheModelProposes) {
     auto const cut = [](std::string const& options, std::string const& output = "cut.mp4") {
         return call("ffmpeg", R"({"arguments":")" + options + R"(","output":")" + output + "\"}");
     };
+    auto const batch = [](std::string const& options, std::string const& film) {
+        return call("ffmpeg",
+                    R"({"arguments":")" + options + R"(","output":"{name}.mp4","batch":[")" + film + "\"]}");
+    };
     auto const open = [](std::string const& video) {
         return call("app_command", R"({"command":"open_video","value":")" + video + "\"}");
     };
@@ -257,6 +261,7 @@ TEST_F(ToolLoop, KeepsOnlyTheBestOfWhatTheModelProposes) {
         {{{cut("-an"), cut("-t 1", "b.mp4")}, {cut("-t 2"), cut("-t 1", "b.mp4")}}, {"-t 2", "-t 1"}, {}},
         {{{cut("-an")}, {call("ffmpeg_help")}}, {}, {"ffmpeg"}},
         {{{cut("-t 1")}, {cut("-t 2")}}, {"-t 2"}, {}},
+        {{{batch("-t 1", "a.mkv"), batch("-t 2", "b.mkv")}, {batch("-t 3", "a.mkv")}}, {"-t 2", "-t 3"}, {}},
         {{{call("transcribe"), open(film), call("transcribe"), call("transcribe")}},
          {"transcribe", "app_command", "transcribe"},
          {}},
