@@ -41,7 +41,7 @@ Stream trimmed(Stream stream, FilterNode const& trim) {
     auto const start = time_of(trim, "start", "starti", 0), end = time_of(trim, "end", "endi", 1);
     auto const length = time_of(trim, "duration", "durationi").value_or(0); // 0: as long as it is
     if (start) stream.begin = std::max(stream.begin, *start);
-    for (auto const until : {end, length > 0 ? Length(stream.begin + length) : std::nullopt})
+    for (auto const until : {stream.end, end, length > 0 ? Length(stream.begin + length) : std::nullopt})
         if (until) stream.end = std::max(std::min(stream.end.value_or(*until), *until), stream.begin);
     if (start || end || length > 0) return stream;
     bool const has_end =

@@ -102,6 +102,8 @@ TEST_F(FittedRun, LastsAsLongAsWasAskedFor) {
         {"-ss 7.5 -i film.mp4 -t 2 -vf hflip -c:a copy", "flipped.mkv", 2},
         {"-i song.wav -map 0:v -map 1:a -c:v copy -shortest", "song.mp4", 10},
         {"-i song.wav -af [in]volume=2[out] -shortest", "louder.mp4", 10},
+        // A part from behind the film's end.
+        {"-lavfi [0:v]trim=end=2,fps=25[a];[0:v]trim=start=12,fps=25[b];[a][b]concat -an", "joined.mp4", 2},
     };
     add_song();
     for (auto const& c : cases)
