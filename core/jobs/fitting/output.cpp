@@ -199,12 +199,13 @@ void convert_subtitles(Command& command, Film const& film) {
     std::optional<std::string> codec;
     for (auto const& [name, value] : command.options)
         if (std::ranges::count(naming, name) > 0) codec = value;
-    if (codec != "copy" || !(for_mp4 || made == "mkv") || !takes_subtitles(command)) return;
+    if (codec.value_or("copy") != "copy" || !(for_mp4 || (codec && made == "mkv")) ||
+        !takes_subtitles(command))
+        return;
     auto const& tracks = film.subtitle_tracks;
+    auto const fits = [&](auto const& track) { return codec && (track.codec == "mov_text") == for_mp4; };
     bool const differ =
-        std::ranges::any_of(tracks,
-                            [&](auto const& track) { return (track.codec == "mov_text") != for_mp4; }) ||
-        (for_mp4 && command.adds_any({media::MediaKind::Subtitle}));
+        !std::ranges::all_of(tracks, fits) || (for_mp4 && command.adds_any({media::MediaKind::Subtitle}));
     if (differ && std::ranges::none_of(tracks, &ffmpeg::probe::MediaTrack::shows_pictures))
         command.options.push_back({"-c:s", for_mp4 ? "mov_text" : "srt"});
 }

@@ -108,7 +108,7 @@ void keep_sides_even(Command& command, Film const& film);
 // Everybody writes "setsar=1:1" and "setdar=16:9", where ffmpeg reads a 16 and then another parameter.
 void write_ratios(Command& command, Film const& film);
 
-// An MP4 and a Matroska film can't have each other's as they are.
+// An MP4 and a Matroska film can't have each other's as they are, and for an MP4 ffmpeg chooses no encoder by itself.
 void convert_subtitles(Command& command, Film const& film);
 
 // Few containers have room for what a camera notes beside picture and sound, and "-map 0" takes it.

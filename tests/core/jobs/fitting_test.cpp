@@ -570,6 +570,7 @@ TEST(Fitting, CopiesWhatTheNewFileCanHold) {
     Film const camera{.has_data = true};
     Case const cases[] = {
         {"-map 0 -c copy", "out.mp4", "-i film.mp4 -map 0 -c copy -c:s mov_text", disc},
+        {"-map 0 -c:v copy", "out.mp4", "-i film.mp4 -map 0 -c:v copy -c:s mov_text", mp4},
         {"-c copy", "out.mkv", "-i film.mp4 -c copy -c:s srt", mp4},
         {"-i words.srt -map 0 -map 1 -c copy", "out.mp4",
          "-i film.mp4 -i words.srt -map 0 -map 1 -c copy -c:s mov_text"},
