@@ -37,7 +37,7 @@ void apply_rules(Command& command, Film const& film) {
     clean_added_sound(command, film);
     keep_form_of_sound(command, film);
     keep_rate(command, film);
-    keep_rate_of_sound(command, film);
+    lower_rate_of_sound(command, film);
     mix_to_the_end(command, film);
 }
 

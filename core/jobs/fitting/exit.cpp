@@ -119,16 +119,15 @@ void keep_rate(Command& command, Film const& film) {
     command.remove({"-r"});
 }
 
-void keep_rate_of_sound(Command& command, Film const& film) {
-    if (film.audio_tracks.empty() || !film.audio_tracks.front().sample_rate) return;
-    auto const own = fmt::format(",aformat=sample_rates={}", *film.audio_tracks.front().sample_rate);
+void lower_rate_of_sound(Command& command, Film const&) {
+    constexpr std::string_view usual = ",aformat=sample_rates=48000";
     for (auto& option : command.options) {
         if (!reading::holds_graph(option)) continue;
         auto const filters = ffmpeg::graph::parse_filtergraph(*option.value);
         for (auto const& filter : filters | std::views::reverse) // so that the places before stay right
             if (filter.name == "loudnorm" &&
-                !std::string_view(*option.value).substr(filter.end).starts_with(own))
-                option.value->insert(filter.end, own);
+                !std::string_view(*option.value).substr(filter.end).starts_with(usual))
+                option.value->insert(filter.end, usual);
     }
 }
 

@@ -70,7 +70,7 @@ void end_for_certain(Command& command, Film const& film);
 void keep_rate(Command& command, Film const& film);
 
 // "loudnorm" gives four times as many samples, which few players take.
-void keep_rate_of_sound(Command& command, Film const& film);
+void lower_rate_of_sound(Command& command, Film const& film);
 
 // When the film's sound ends, ffmpeg drops what still waits of the song beneath it: up to two seconds, since encoders hold
 // as many pictures back, and it reads the film on meanwhile.

@@ -199,10 +199,15 @@ TEST_F(FittedRun, JoinsFilmsOfACameraWithWidePixels) {
     EXPECT_NEAR(joined.duration.seconds(), 4, 0.1);
 }
 
-TEST_F(FittedRun, EvensTheLoudnessAtTheFilmsOwnRate) {
-    auto const louder = made(film_with_few_key_frames(), "-af volume=2,loudnorm", "louder.mp4");
-    ASSERT_EQ(louder.audio_tracks.size(), 1U);
-    EXPECT_EQ(louder.audio_tracks[0].sample_rate, "48000");
+TEST_F(FittedRun, EvensTheLoudnessAtARateThatPlayersTake) {
+    auto const old = aiselkwin_tests::media("old-phone.mp4", {"-f", "lavfi", "-i", "testsrc=s=64x48:d=2",
+                                                              "-f", "lavfi", "-i", "sine=r=8000:d=2"});
+    add_song();
+    for (auto const* const written : {"-af volume=2,loudnorm", "-i song.wav -lavfi [1:a]loudnorm"}) {
+        auto const louder = made(old, written, "louder.mp4");
+        ASSERT_EQ(louder.audio_tracks.size(), 1U) << written;
+        EXPECT_EQ(louder.audio_tracks[0].sample_rate, "48000") << written;
+    }
 }
 
 TEST_F(FittedRun, EncodesAWindowWithOddSides) {

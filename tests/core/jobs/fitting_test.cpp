@@ -380,7 +380,9 @@ TEST(Fitting, KeepsMomentsWithoutSound) {
         {"-vf setpts=PTS/2 -af atempo=2", "out.mp4",
          "-i film.mp4 -vf setpts=PTS/2 -af aresample=async=1:min_hard_comp=0.04:first_pts=0,atempo=2", film},
         {"-filter:a volume=2,loudnorm", "out.mp3",
-         "-i film.mp4 -filter:a aresample=async=1:min_hard_comp=0.04:first_pts=0,volume=2,loudnorm", film},
+         "-i film.mp4 -filter:a aresample=async=1:min_hard_comp=0.04:first_pts=0,volume=2,loudnorm,"
+         "aformat=sample_rates=48000",
+         film},
         {"-filter_complex [0:a]atempo=2[a] -map [a]", "out.mp4",
          "-i film.mp4 -filter_complex [0:a]aresample=async=1:min_hard_comp=0.04:first_pts=0,atempo=2[a] -map "
          "[a]",
@@ -410,7 +412,7 @@ TEST(Fitting, KeepsMomentsWithoutSound) {
          film},
         // As they are: filters that look at the time, and a film that has no such moment.
         {"-af volume=2,highpass=200", "out.mp4", "", film},
-        {"-af loudnorm", "out.mp4", "", phone},
+        {"-af atempo=2", "out.m4a", "", phone},
     };
     expect_fitted(cases);
 }
