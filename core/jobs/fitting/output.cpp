@@ -215,7 +215,7 @@ void leave_data_out(Command& command, Film const& film) {
     auto const takes_all = [](gate::WrittenOption const& option) {
         auto const map =
             option.name == "-map" && option.value ? reading::read_map(*option.value) : std::nullopt;
-        return map && !map->label && !map->removes && map->input == 0 && map->type.empty() && !map->index;
+        return map && !map->label && !map->removes && map->type.empty() && !map->index;
     };
     if (film.has_data && std::ranges::any_of(command.options, takes_all) &&
         std::ranges::count(taking, path_parts::lower_extension(command.output)) == 0 &&

@@ -577,6 +577,8 @@ TEST(Fitting, CopiesWhatTheNewFileCanHold) {
         {"-i words.srt -map 0 -map 1 -c copy", "out.mp4",
          "-i film.mp4 -i words.srt -map 0 -map 1 -c copy -c:s mov_text"},
         {"-map 0 -c copy", "out.mp4", "-i film.mp4 -map 0 -c copy -dn", camera},
+        {"-stream_loop 2 -i film.mp4 -map 1 -c copy", "out.mp4",
+         "-i film.mp4 -stream_loop 2 -i film.mp4 -map 1 -c copy -dn", camera},
         // As they are: what fits, what is left out, and what nobody could convert.
         {"-map 0 -c copy", "out.mkv", "", disc},
         {"-map 0:v -map 0:a -c copy", "out.mp4", "", disc},
