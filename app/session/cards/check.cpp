@@ -148,12 +148,26 @@ bool may_have_key(core::secrets::KeyStore const* keys, std::string_view provider
     return !key || *key;
 }
 
+// The name may be wrong, or another card may be about to make the file.
+std::string missing_inputs(PreparedCommand const& command) {
+    std::string missing;
+    std::error_code error;
+    for (auto const& extra : command.extra_inputs)
+        if (auto const* const file = std::get_if<core::ffmpeg::gate::InputFile>(&extra.source);
+            file && !fs::exists(file->path, error))
+            missing += fmt::format("\nIt can't run yet: there is no \"{}\" so far.",
+                                   path_parts::display(file->path.filename()));
+    return missing;
+}
+
 // For an output outside the folders that are allowed the user may still choose one. A batch goes on without the files that
 // it can't take.
 std::expected<std::string, std::string> foreseen(CommandAnswer const& answer) {
     if (auto const* const refused = std::get_if<card_phase::Refused>(&answer.outcome);
         refused && !refused->outside_folders)
         return std::unexpected(refused->reason);
+    if (auto const* const checked = std::get_if<CheckedCommand>(&answer.outcome))
+        return missing_inputs(checked->command);
     auto const* const batch = std::get_if<core::jobs::batch::BatchPlan>(&answer.outcome);
     std::string left_out;
     for (auto const& line : batch ? *batch : core::jobs::batch::BatchPlan())

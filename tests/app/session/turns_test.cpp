@@ -272,6 +272,14 @@ TEST(Turns, TellTheModelAtOnceWhatItsCardWouldRefuse) {
     bench.until_answered();
     EXPECT_THAT(bench.chat.cards().all(), SizeIs(1));
     EXPECT_THAT(bench.texts().back(), HasSubstr("muxer 'tee'"));
+
+    bench.folder.file("drum.mp3", "");
+    bench.server.answer(cut("-i drum.mp3 -i song.mp3 -filter_complex amix"));
+    bench.server.answer({.text = {"With a song."}});
+    bench.say("Put a song under it");
+    bench.until_answered();
+    EXPECT_THAT(bench.server.requests().back().body,
+                AllOf(HasSubstr("there is no \\\"song.mp3"), Not(HasSubstr("there is no \\\"drum.mp3"))));
 }
 
 TEST(Turns, FollowTheFilmThatTheModelOpens) {
