@@ -72,6 +72,16 @@ std::string figure(double value) {
     return detect::number_text(value, 2);
 }
 
+// Only then does "loudnorm" turn the whole sound up or down. Else it evens piece by piece, and what was measured of all of
+// it would leave a short film with loud moments 6 LU too quiet.
+bool is_enough_to_turn_up(graph::FilterNode const& loudnorm, detect::LoudnessFigures const& figures) {
+    auto const chosen = [&](std::string_view name, std::string_view short_name, double usual) {
+        return numbers::parse<double>(graph::value_of(loudnorm, name, short_name)).value_or(usual);
+    };
+    double const gain = chosen("I", "i", -24) - *figures.integrated;
+    return *figures.true_peak + gain <= chosen("TP", "tp", -2) && *figures.range <= chosen("LRA", "lra", 7);
+}
+
 bool is_within(std::optional<double> value, double low, double high) {
     return value && *value >= low && *value <= high; // also refuses what is no number
 }
@@ -108,7 +118,7 @@ std::optional<std::string> with_measurement(std::string_view loudnorm,
                                             detect::LoudnessFigures const& figures) {
     auto const filter = unmeasured_loudnorm(loudnorm);
     if (!filter || !is_within(figures.integrated, -89, 0) || !is_within(figures.range, 0, 99) ||
-        !is_within(figures.true_peak, -99, 99))
+        !is_within(figures.true_peak, -99, 99) || !is_enough_to_turn_up(*filter, figures))
         return std::nullopt;
     std::array<std::pair<std::string_view, std::string>, 5> const measured{
         {{"measured_I", figure(*figures.integrated)},

@@ -45,8 +45,8 @@ TEST(Loudness, IsMeasuredOnlyWhereTheSoundIsCertain) {
 }
 
 TEST(Loudness, IsWrittenIntoTheFilter) {
-    detect::LoudnessFigures const figures{.integrated = -23.456, .range = 7.5, .true_peak = -1};
-    constexpr char measured[] = "measured_I=-23.46:measured_TP=-1:measured_LRA=7.5:measured_thresh=-33.46";
+    detect::LoudnessFigures const figures{.integrated = -23.456, .range = 6.5, .true_peak = -4};
+    constexpr char measured[] = "measured_I=-23.46:measured_TP=-4:measured_LRA=6.5:measured_thresh=-33.46";
     struct {
         std::string graph, expected;
     } const cases[] = {
@@ -66,7 +66,10 @@ TEST(Loudness, IsWrittenIntoTheFilter) {
     EXPECT_EQ(with_measurement("loudnorm=enable='1", figures), std::nullopt);
     for (auto const& useless : {detect::LoudnessFigures{.integrated = -92, .range = 1, .true_peak = 0},
                                 detect::LoudnessFigures{.integrated = -20, .range = 1, .true_peak = 120},
-                                detect::LoudnessFigures{.integrated = -20, .true_peak = 0}})
+                                detect::LoudnessFigures{.integrated = -20, .true_peak = 0},
+                                // It can't be turned up as a whole, or has loud and quiet parts.
+                                detect::LoudnessFigures{.integrated = -30, .range = 1, .true_peak = -5},
+                                detect::LoudnessFigures{.integrated = -30, .range = 9, .true_peak = -20}})
         EXPECT_EQ(with_measurement("loudnorm", useless), std::nullopt);
 }
 
