@@ -1,6 +1,7 @@
 // look_at: shows the model frames of the video, or many small ones on one contact sheet.
 
 #include "core/base/json.h"
+#include "core/base/path_parts.h"
 #include "core/base/result.h"
 #include "core/base/timecode.h"
 #include "core/chat/perception/tools.h"
@@ -20,6 +21,11 @@ namespace capture = vision::capture;
 using media::timecode::format_hms_millis;
 constexpr std::uint64_t most_images = 8;
 constexpr std::uint32_t largest_width = 768;
+
+// The model may look at several in one answer.
+std::string name_of(PerceptionContext const& context) {
+    return path_parts::display(context.video.filename());
+}
 
 // Exactly: what the model sees there it cuts there.
 std::vector<std::string> labels_of(std::span<Duration const> instants) {
@@ -77,7 +83,8 @@ OrAnswer<PerceptionAnswer> look_at_frames(PerceptionContext const& context,
     for (std::size_t i = 0; i < captures.size(); ++i) {
         if (captures[i]) {
             shown.push_back(labels[i]);
-            answer.images.push_back({labels[i], *std::move(captures[i])});
+            answer.images.push_back(
+                {fmt::format("{} of {}", labels[i], name_of(context)), *std::move(captures[i])});
         } else
             failures.push_back(
                 fmt::format("{}: {}", labels[i], capture::capture_error_text(captures[i].error())));
@@ -144,9 +151,9 @@ OrAnswer<PerceptionAnswer> look_at_sheet(PerceptionContext const& context, Json 
                     "right then top to bottom; 1 image:\n{}",
                     count, format_hms_millis(start), format_hms_millis(end), columns, rows,
                     tile_labels(instants, columns));
-    answer.images.push_back(
-        {fmt::format("contact sheet {} → {}", format_hms_millis(start), format_hms_millis(end)),
-         std::move(sheet)});
+    answer.images.push_back({fmt::format("contact sheet {} → {} of {}", format_hms_millis(start),
+                                         format_hms_millis(end), name_of(context)),
+                             std::move(sheet)});
     return answer;
 }
 

@@ -38,7 +38,7 @@ bool opens_video(ToolCall const& call) {
 class ToolTurn {
 public:
     ToolTurn(ToolLoopRequest const& request, SessionRequest const& running)
-        : request_(request), running_(running), tools_(action_tools()), video_(request.video) {
+        : request_(request), running_(running), tools_(action_tools()), video_(request.video.value_or("")) {
         if (request.ffmpeg) offer(knowledge_tools());
         if (request.perception) offer(read_only_tool_specs(*request.perception));
     }
@@ -68,6 +68,7 @@ public:
     // What the session keeps: the texts, with the actions as they would stand in them.
     [[nodiscard]] std::string recorded() const {
         std::string text(text::trim(recorded_));
+        if (text.empty()) text = text::trim(refused_);
         // The user may ask the model to go on, and then it has to know with what.
         if (text.empty() && outcome_.cut) text = "(cut at the length limit)";
         return text;
@@ -148,11 +149,13 @@ private:
         called_an_action_ |= actions::find(call.name) != nullptr;
         auto& reply = outcome_.reply;
         auto const before = reply.actions.size();
-        auto checked = parser::tool_call_result(call, video_, reply);
-        if (checked.block) recorded_ += "\n\n" + *checked.block;
+        auto checked = parser::tool_call_result(call, request_.video, reply);
         bool const accepted = reply.actions.size() > before;
         auto const found = accepted ? request_.look_into(reply.actions.back()) : "";
-        lacks_video_ = opens_video(call) && !(accepted && found);
+        bool const stays = accepted && found;
+        lacks_video_ = opens_video(call) && !stays;
+        // The model would take a refused call that it sees again for a good example.
+        if (checked.block) (stays ? recorded_ : refused_) += "\n\n" + *checked.block;
         if (!accepted) return {std::move(checked.answer)};
         if (!found) {
             reply.actions.pop_back();
@@ -170,7 +173,7 @@ private:
     void follow_video() {
         auto const& actions = outcome_.reply.actions;
         works_.emplace_back();
-        if (video_) video_ = *actions.back().video_to_open();
+        video_ = *actions.back().video_to_open();
         if (actions.size() > 1 && actions.end()[-2].video_to_open()) drop(actions.size() - 2);
     }
 
@@ -180,7 +183,7 @@ private:
         works_.emplace_back();
         if (spec_of(newest.action).action_class != actions::ActionClass::WritesFiles) return false;
         auto const* const output = newest.output();
-        works_.back() = output ? output->native() : video_->native() + block;
+        works_.back() = output ? output->native() : video_.native() + block;
         // The name of a batch's output only tells how each file is named.
         if (auto const* const command = std::get_if<FfmpegAction>(&newest.action))
             works_.back() += fmt::format("{}", fmt::join(command->batch, "/"));
@@ -209,9 +212,9 @@ private:
     std::vector<Json> tools_;
     perception::PerceptionBudget budget_;
     ToolTurnOutcome outcome_;
-    std::string recorded_;
-    std::optional<std::filesystem::path> video_; // that the turn is about by now
-    std::vector<std::string> works_;             // what each accepted action writes, if it does
+    std::string recorded_, refused_;
+    std::filesystem::path video_;    // that the turn is about by now
+    std::vector<std::string> works_; // what each accepted action writes, if it does
     bool lacks_video_ = false;
     bool called_an_action_ = false;
 };

@@ -171,7 +171,7 @@ TEST_F(Perception, LooksAtFrames) {
     auto const close = ask("look_at", R"({"times": ["0:01.5", 1, 4]})");
     EXPECT_EQ(close.text, "3 frames of the video, in order: 00:00:01.500, 00:00:01.000, 00:00:04.000");
     ASSERT_EQ(close.images.size(), 3U);
-    EXPECT_EQ(close.images[1].caption, "00:00:01.000");
+    EXPECT_EQ(close.images[1].caption, "00:00:01.000 of " + context_.video.filename().native());
     EXPECT_EQ(close.images[1].picture.media_type, "image/jpeg");
     EXPECT_THAT(close.images[1].picture.data, StartsWith("\xFF\xD8"));
 
@@ -208,7 +208,7 @@ TEST_F(Perception, LooksAtAContactSheet) {
         "tile 4 (row 2, col 1): 00:00:02.800\n"
         "tile 5 (row 2, col 2): 00:00:03.600");
     ASSERT_EQ(whole.images.size(), 1U);
-    EXPECT_EQ(whole.images[0].caption, "contact sheet 00:00:00.000 → 00:00:04.000");
+    EXPECT_THAT(whole.images[0].caption, StartsWith("contact sheet 00:00:00.000 → 00:00:04.000 of "));
     EXPECT_THAT(whole.images[0].picture.data, StartsWith("\xFF\xD8"));
     EXPECT_THAT(ask("look_at", R"({"count": 4})").text, HasSubstr("tile 4 (row 2, col 2): 00:00:03"));
 
