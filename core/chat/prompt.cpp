@@ -197,13 +197,11 @@ void write_perception_tools(std::string& prompt, PromptContext const& context) {
               "this turn, never actions (no card, nothing runs on the user's file). Measure before you act: "
               "never guess a timestamp, a loudness or a crop.\n";
     if (context.analyze_offered)
-        prompt +=
-            "- analyze: ffmpeg's detectors on the loaded video. kind silences before removing blanks; "
-            "scenes before cutting on a shot; freeze to tell slides apart; black or freeze to find an intro, "
-            "credits or ads; loudness before normalising; crop before removing black bars (reuse its crop= "
-            "value as it is). Give start/end to measure one part. On a long file it may take up to 2 "
-            "minutes: "
-            "say so before calling it. At most 4 measurements an answer.\n";
+        prompt += "- analyze: ffmpeg's detectors on the loaded video. kind silences before removing blanks; "
+                  "scenes before cutting on a shot; freeze to tell slides apart; black or freeze to find an "
+                  "intro, credits or ads; loudness before normalising; crop before removing black bars "
+                  "(reuse its crop= value as it is). Give start/end to measure one part. On a long file it "
+                  "may take up to 2 minutes: say so before calling it. At most 4 measurements an answer.\n";
     if (context.look_at_offered)
         prompt += "- look_at: frames at the instants you choose (times), or a contact sheet of a range, "
                   "without moving the player; prefer it to capture_frame.\n";

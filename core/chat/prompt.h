@@ -50,7 +50,6 @@ std::string video_facts_text(VideoFacts const& facts);
 constexpr std::string_view captured_frame_text =
     "Here is the captured frame from the current video position. Look at it and answer the user's previous "
     "request about what is visible. Describe what you actually see in the image; if they asked for something "
-    "to "
-    "be done, go on with it.";
+    "to be done, go on with it.";
 
 } // namespace aiselkwin_core::chat::prompt

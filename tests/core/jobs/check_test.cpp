@@ -47,8 +47,7 @@ TEST_F(Check, DecidesWhatACommandMayBecome) {
         {{.arguments = "", .input = "./film.mp4", .output = "out.mp4"}, "ok"},
         {{.arguments = "", .input = "other.mp4", .output = "out.mp4"},
          "the input must be the loaded video; a companion file goes as -i inside \"arguments\", and to work "
-         "on "
-         "another video open it first: open_video"},
+         "on another video open it first: open_video"},
         {{.arguments = "-vf 'hflip", .output = "out.mp4"},
          "the arguments cannot be read: arguments end inside an unclosed quote"},
         {{.arguments = "", .output = "bad\xFF.mp4"}, "the output path is not valid text"},
