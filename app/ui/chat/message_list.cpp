@@ -90,14 +90,15 @@ void MessageList::note_proposals(session::Cards const& cards) {
     for (auto const& card :
          std::ranges::subrange(known == all.end() ? all.begin() : std::next(known), all.end())) {
         auto const* const first = proposal_ ? cards.find(*proposal_) : nullptr;
-        bool const goes_with_it = first && first->under == card.under && awaits_user(*first);
-        if (!goes_with_it) keep_in_view(card.id);
+        if (!first || first->under != card.under) keep_in_view(card.id);
         newest_card_ = card.id;
     }
     auto const* const shown = proposal_ ? cards.find(*proposal_) : nullptr;
     for (auto const& card : all) {
         auto& shape = card_shapes_[card.id];
-        if (works(card) == shape.before_work.has_value()) continue;
+        // A short work may be over before it was ever drawn.
+        bool const awaited = std::exchange(shape.awaits_user, awaits_user(card));
+        if (works(card) == shape.before_work.has_value() && awaited == shape.awaits_user) continue;
         shape.before_work = works(card) ? std::optional(shape.height) : std::nullopt;
         if (shown && shown->under == card.under) keep_in_view(card.id);
     }

@@ -37,6 +37,7 @@ private:
         float height = 0;
         float to_buttons = 0;               // from its top to the end of the buttons that must be seen
         std::optional<float> before_work{}; // its height, for as long as it works
+        bool awaits_user = true;
     };
     struct Entry {
         std::variant<session::RowId, session::CardId, ContinueButton, SettingsButton, Thinking> what;
