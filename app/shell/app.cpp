@@ -173,8 +173,7 @@ void App::follow_moved(session::wish::FileMoved const& moved) {
     auto const video = player_.video();
     if (!video || !path_parts::is_inside(*video, moved.from)) return;
     if (!moved.to) return player_.unload_video();
-    auto const below = path_parts::folded(*video).lexically_relative(path_parts::folded(moved.from));
-    auto const now = path_parts::folded(*moved.to / below);
+    auto const now = path_parts::after_move(*video, moved.from, *moved.to);
     logger.info("the open video is now {}", path_parts::display(now));
     moved_film_ = now;
     chat_.film_moved(now);

@@ -29,8 +29,8 @@ private:
     using Answer = std::expected<std::string, std::string>;
     Answer open(std::filesystem::path const& video);
     Answer found_out(std::function<Answer()> look) const;
-    [[nodiscard]] bool
-    may_work_on_it() const; // any other than the user's own film may only be played if it lies elsewhere
+    // A film that lies elsewhere than the user's own may only be played.
+    [[nodiscard]] bool may_work_on_it() const;
 
     TurnRequest const& request_;
     std::optional<Perception> perception_;

@@ -37,12 +37,12 @@ private:
         float height = 0;
         float to_buttons = 0;               // from its top to the end of the buttons that must be seen
         std::optional<float> before_work{}; // its height, for as long as it works
-        bool awaits_user = true;
+        bool awaits_user = true;            // before it works
     };
     struct Entry {
         std::variant<session::RowId, session::CardId, ContinueButton, SettingsButton, Thinking> what;
         float height;
-        bool is_outcome = false;
+        bool is_outcome = false; // of an action: the answer's own words stand above it
     };
 
     // `hit` is what the search leads to now.

@@ -27,17 +27,19 @@ FfmpegToolContext ffmpeg_context() {
 
 class ToolLoop : public testing::Test {
 protected:
-    std::expected<ToolTurnOutcome, session::SessionError> turn(std::string text = "Do it") {
+    ToolLoopRequest request() {
         shown.clear();
-        return run_tool_loop({.session = conversation,
-                              .refusals = refusals,
-                              .client = client,
-                              .provider = provider,
-                              .model = "model-1",
-                              .text = std::move(text),
-                              .text_sink = [this](std::string_view piece) { shown += piece; },
-                              .ffmpeg = ffmpeg_context()});
+        return {.session = conversation,
+                .refusals = refusals,
+                .client = client,
+                .provider = provider,
+                .model = "model-1",
+                .text = "Do it",
+                .text_sink = [this](std::string_view piece) { shown += piece; },
+                .token = turn_stop.get_token(),
+                .ffmpeg = ffmpeg_context()};
     }
+    std::expected<ToolTurnOutcome, session::SessionError> turn() { return run_tool_loop(request()); }
     // The names of the tools that a request offered.
     std::vector<std::string> offered(std::size_t request) const {
         std::vector<std::string> names;
@@ -131,19 +133,13 @@ TEST_F(ToolLoop, LetsTheModelPerceiveTheVideo) {
     server.answer({.text = {"No silence"}});
     std::vector<std::string_view> statuses;
     std::vector<perception::MeasuredSpans> measured;
-    auto const outcome = run_tool_loop({
-        .session = conversation,
-        .refusals = refusals,
-        .client = client,
-        .provider = provider,
-        .model = "model-1",
-        .text = "Cut the silences",
-        .text_sink = [](std::string_view) {},
-        .perception = &context,
-        .on_status =
-            [&](auto const& status) { statuses.push_back(std::get<perception::Analyzing>(status).kind); },
-        .on_spans = [&](perception::MeasuredSpans spans) { measured.push_back(std::move(spans)); },
-    });
+    auto asked = request();
+    asked.perception = &context;
+    asked.on_status = [&](auto const& status) {
+        statuses.push_back(std::get<perception::Analyzing>(status).kind);
+    };
+    asked.on_spans = [&](perception::MeasuredSpans spans) { measured.push_back(std::move(spans)); };
+    auto const outcome = run_tool_loop(std::move(asked));
     ASSERT_TRUE(outcome) << text_of(outcome.error());
     EXPECT_THAT(statuses, ElementsAre("silences"));
     EXPECT_THAT(measured, SizeIs(1));
@@ -227,14 +223,7 @@ TEST_F(ToolLoop, FailsWhenToolsAreRefusedLate) {
 TEST_F(ToolLoop, AsksNobodyWhenItWasStoppedBeforeItBegan) {
     server.answer({.text = {"Never shown"}});
     turn_stop.request_stop();
-    auto const outcome = run_tool_loop({.session = conversation,
-                                        .refusals = refusals,
-                                        .client = client,
-                                        .provider = provider,
-                                        .model = "model-1",
-                                        .text = "Go",
-                                        .text_sink = [](std::string_view) {},
-                                        .token = turn_stop.get_token()});
+    auto const outcome = turn();
     ASSERT_FALSE(outcome);
     EXPECT_EQ(outcome.error(), session::SessionError(providers::ProviderError(providers::WasCancelled{})));
     EXPECT_THAT(server.requests(), SizeIs(0));
@@ -277,20 +266,13 @@ TEST_F(ToolLoop, KeepsOnlyTheBestOfWhatTheModelProposes) {
             auto const* const command = std::get_if<FfmpegAction>(&accepted.action);
             return command ? command->arguments : std::string(spec_of(accepted.action).name);
         };
-        auto const outcome =
-            run_tool_loop({.session = conversation,
-                           .refusals = refusals,
-                           .client = client,
-                           .provider = provider,
-                           .model = "model-1",
-                           .text = "Go",
-                           .text_sink = [](std::string_view) {},
-                           .video = "/film.mkv",
-                           .ffmpeg = ffmpeg_context(),
-                           .look_into = [&](auto const& accepted) -> std::expected<std::string, std::string> {
-                               if (told(accepted) == "-an") return std::unexpected("no");
-                               return "";
-                           }});
+        auto asked = request();
+        asked.video = "/film.mkv";
+        asked.look_into = [&](auto const& accepted) -> std::expected<std::string, std::string> {
+            if (told(accepted) == "-an") return std::unexpected("no");
+            return "";
+        };
+        auto const outcome = run_tool_loop(std::move(asked));
         ASSERT_TRUE(outcome) << text_of(outcome.error());
         std::vector<std::string> accepted, rejected;
         std::ranges::transform(outcome->reply.actions, std::back_inserter(accepted), told);
@@ -303,14 +285,9 @@ TEST_F(ToolLoop, KeepsOnlyTheBestOfWhatTheModelProposes) {
 
 TEST_F(ToolLoop, EndsWhenTheUserStopsIt) {
     server.answer({.text = {"Never"}, .calls = {call("refresh_directory")}});
-    auto const outcome = run_tool_loop({.session = conversation,
-                                        .refusals = refusals,
-                                        .client = client,
-                                        .provider = provider,
-                                        .model = "model-1",
-                                        .text = "Go",
-                                        .text_sink = [&](std::string_view) { turn_stop.request_stop(); },
-                                        .token = turn_stop.get_token()});
+    auto asked = request();
+    asked.text_sink = [&](std::string_view) { turn_stop.request_stop(); };
+    auto const outcome = run_tool_loop(std::move(asked));
     ASSERT_FALSE(outcome);
     EXPECT_EQ(outcome.error(), session::SessionError(providers::ProviderError(providers::WasCancelled{})));
     EXPECT_FALSE(conversation.is_busy());
@@ -322,16 +299,10 @@ TEST_F(ToolLoop, DropsTheActionsOfATurnThatIsStoppedAtItsEnd) {
     calls.push_back(call("read_transcript"));
     server.answer({.calls = std::move(calls)});
     perception::PerceptionContext const context{.video = "/film.mkv", .catalog = ffmpeg_context().catalog};
-    auto const outcome = run_tool_loop({.session = conversation,
-                                        .refusals = refusals,
-                                        .client = client,
-                                        .provider = provider,
-                                        .model = "model-1",
-                                        .text = "Go",
-                                        .text_sink = [](std::string_view) {},
-                                        .token = turn_stop.get_token(),
-                                        .perception = &context,
-                                        .on_status = [this](auto const&) { turn_stop.request_stop(); }});
+    auto asked = request();
+    asked.perception = &context;
+    asked.on_status = [this](auto const&) { turn_stop.request_stop(); };
+    auto const outcome = run_tool_loop(std::move(asked));
     ASSERT_FALSE(outcome);
     EXPECT_EQ(outcome.error(), session::SessionError(providers::ProviderError(providers::WasCancelled{})));
 }
